@@ -134,7 +134,8 @@ export async function waitForCommandResult(
         if (signal?.aborted) return null;
         const found = results.find((result) => result.commandId === commandId);
         if (found) {
-          // The bridge carries out commands one after the other. So the later ones get the full time again.
+          // The bridge carries out commands one after the other. So each result starts the time limit of all later
+          // commands again.
           const all = [...waits];
           for (const later of all.slice(all.indexOf(wait) + 1)) later.end = awakeNow() + timeoutMs;
           return found;

@@ -5,7 +5,8 @@ import type { StoreKey } from "../../state/storage/kept";
  * Creates a store for commands whose outcome isn't known yet. Add every command before it is sent: if the page is
  * reloaded before the answer arrives, the command must still be known.
  *
- * With `writeDelayMs`, changes are written later, and together. Then call `store.flush` before a command is sent.
+ * If `writeDelayMs` is set, all changes within this time are written together. In this case, also call `store.flush`
+ * before a command is sent, because the command isn't written yet.
  */
 export function storedCommands<C extends object, F extends string = "commands">(
   key: StoreKey,

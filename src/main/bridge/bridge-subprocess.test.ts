@@ -366,7 +366,7 @@ test("many closes at a slow broker don't time out while they are answered one af
     await vi.advanceTimersByTimeAsync(12_000);
     await bridge.say({ id: ids[at], result: { success: true } });
   }
-  // The bridge has left out the first order, so an answer to a later order doesn't give the first one more time.
+  // The bridge has skipped the first order. So the answers to later orders don't extend the time limit of the first.
   expect(await closes[0]).toBe("RPC timeout: method=trade");
   const last = vi.fn();
   void closes[3]?.then(last);

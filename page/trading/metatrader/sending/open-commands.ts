@@ -56,8 +56,8 @@ export const mayBeClosing = (
 let carriedOut: readonly { command: OpenCommand; at: number }[] = [];
 
 /**
- * How many other positions a position's command stores. `followUp` recognises the account by them. These are the last
- * ones in the list, because "close all" closes them last.
+ * A command for a position also stores the tickets of this many other positions, so that `followUp` recognises the
+ * account later. These are the last positions in the account's list, because "close all" closes them last.
  */
 const OTHERS_STORED = 20;
 
