@@ -1,5 +1,6 @@
 import { keepAsking } from "../state/poll";
 import { readWorkspaces } from "../state/sync/read-workspaces";
+import { OPEN_DIALOGS } from "../ui";
 import { closeDialog, openDialog } from "./shell-store";
 
 /**
@@ -8,7 +9,10 @@ import { closeDialog, openDialog } from "./shell-store";
  * the tour. Call that function when the settings say that the user has seen it.
  */
 export function openFirstTour(): () => void {
-  const stopAsking = keepAsking(readWorkspaces, () => openDialog("tour"));
+  const stopAsking = keepAsking(readWorkspaces, () => {
+    // With a slow server, the user may already be filling in a dialog. Then the tour opens at the next start.
+    if (!document.querySelector(OPEN_DIALOGS)) openDialog("tour");
+  });
   return () => {
     stopAsking();
     closeDialog("tour");
