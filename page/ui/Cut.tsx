@@ -9,7 +9,7 @@ export const Cut = ({ children, className }: { children: ReactNode; className?: 
   </span>
 );
 
-/** How many letters at the end of a long name always stay visible. */
+/** How many letters at the end of a long name stay visible, if there is room for them. */
 const END = 12;
 
 /**
