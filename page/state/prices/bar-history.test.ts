@@ -13,8 +13,11 @@ test.each([
   ["H1", "2026-03-03T10:00", "2026-03-04T14:30", false, "a day and a half within the week"],
   ["H1", "2026-03-03T10:00", "2026-03-03T10:30", false, "less than a bar"],
   ["D1", "2026-03-06T00:00", "2026-03-09T00:00", true, "Friday to Monday"],
-  ["d1", "2026-03-03T00:00", "2026-03-05T00:00", false, "a missing day"],
-  ["D1", "2025-12-24T00:00", "2025-12-26T00:00", true, "Christmas"],
+  ["d1", "2026-03-03T00:00", "2026-03-06T00:00", false, "two missing days"],
+  ["D1", "2025-12-23T00:00", "2025-12-29T00:00", true, "Christmas of German shares"],
+  ["D1", "2026-11-25T00:00", "2026-11-27T00:00", true, "Thanksgiving"],
+  ["H1", "2026-05-13T17:00", "2026-05-15T09:00", true, "Ascension Day of Swiss shares"],
+  ["M15", "2026-04-02T22:45", "2026-04-07T01:15", true, "Easter"],
   ["W1", "2026-03-02T00:00", "2026-03-16T00:00", false, "a missing week"],
   ["MN", "2026-02-01T00:00", "2026-03-01T00:00", true, "a short month"],
 ])("%s from %s to %s: plausible %s (%s)", (timeframe, from, to, plausible) => {

@@ -4,6 +4,11 @@ import { FIXED_TIMEFRAME_SECONDS } from "./timeframes";
 const HOUR = 3600;
 const DAY = 24 * HOUR;
 
+/** The longest time for which a market is closed: German shares over Christmas, from a Tuesday to the next Monday. */
+const LONGEST_PAUSE = 6 * DAY;
+/** How long a market is closed for a single holiday. Each country has its own holidays, so any day can be one. */
+const HOLIDAY_PAUSE = 2 * DAY;
+
 /** Converts bars from the bridge program: [time, open, high, low, close, volume]. Invalid bars are left out. */
 export function candlesFromArrays(rows: readonly (readonly number[])[]): Candle[] {
   const candles: Candle[] = [];
@@ -94,14 +99,14 @@ export function isPlausibleGap(prevTime: number, nextTime: number, timeframe: st
 function isPlausible(prev: number, next: number, code: string): boolean {
   const gap = next - prev;
   if (!(gap > 0)) return false;
-  const overClosedDay = () => gap <= 4 * DAY && touchesClosedDay(prev, next);
-  if (code === "D1") return (gap >= 23 * HOUR && gap <= 25 * HOUR) || overClosedDay();
+  const overClosedDay = () => gap <= LONGEST_PAUSE && touchesClosedDay(prev, next);
+  if (code === "D1") return (gap >= 23 * HOUR && gap <= HOLIDAY_PAUSE + HOUR) || overClosedDay();
   if (code === "W1") return gap >= 6 * DAY && gap <= 8 * DAY;
   if (code === "MN") return gap >= 27 * DAY && gap <= 32 * DAY;
   const frame = (FIXED_TIMEFRAME_SECONDS as Record<string, number>)[code];
   if (frame === undefined || gap === frame) return true;
   if (gap < frame) return false;
-  if (gap % frame === 0 && gap <= DAY) return true;
+  if (gap % frame === 0 && gap <= HOLIDAY_PAUSE) return true;
   return overClosedDay() || (gap <= 3 * HOUR && dayOf(prev) !== dayOf(next));
 }
 
