@@ -1,3 +1,4 @@
+import { wheelZoom } from "../../canvas/wheel-zoom";
 import {
   HEATMAP_ZOOM_STEP,
   type HeatmapView,
@@ -62,10 +63,8 @@ export function attachHeatmapViewControls(element: HTMLElement, controls: Heatma
     const place = geometry();
     const [x, y] = pointOf(event);
     const region = place && heatmapRegionAt(x, y, place);
-    // While Shift is held, the browser can report a turn of the wheel as horizontal, in `deltaX`.
-    const turn = event.deltaY || event.deltaX;
-    if (!place || region === "outside" || turn === 0) return;
-    const factor = turn > 0 ? HEATMAP_ZOOM_STEP : 1 / HEATMAP_ZOOM_STEP;
+    const factor = wheelZoom(event, HEATMAP_ZOOM_STEP);
+    if (!place || region === "outside" || factor === 1) return;
     if (event.ctrlKey || region === "priceAxis")
       setView(zoomHeatmapPrice(getView(), getAutoPriceRange(), y / place.heatH, factor, priceLimits), "zoomPrice");
     else setView(zoomHeatmapTime(getView(), now(), x / place.heatW, factor), "zoomTime");

@@ -83,11 +83,20 @@ it("the wheel zooms the view, a drag moves the view, and a double click resets t
   wheel(460);
   expect(changes()).toEqual(["zoomTime", "zoomPrice", "zoomPrice"]);
   expect(now.spanMs).toBe(1.25 * 3_600_000);
+  // A trackpad sends a single swipe as many small turns of the wheel.
+  for (let event = 0; event < 50; event++) wheel(250, { deltaY: -2 });
+  expect(now.spanMs).toBeCloseTo(3_600_000, 0);
+  wheel(250, { deltaY: 0, deltaX: 30 });
+  expect(now.spanMs).toBeCloseTo(3_600_000, 0);
+  // Windows can be set to scroll by a whole page with each notch.
+  wheel(250, { deltaY: 1, deltaMode: WheelEvent.DOM_DELTA_PAGE });
+  expect(now.spanMs).toBeCloseTo(1.25 * 3_600_000, 0);
 
+  setView.mockClear();
   press(0);
   press(50);
   doubleClick();
-  expect(changes().slice(3)).toEqual(["panTime"]);
+  expect(changes()).toEqual(["panTime"]);
   press(0);
   press(3);
   doubleClick();

@@ -1,5 +1,6 @@
 import { clamp } from "../../../state/numbers";
 import { SharpCanvas } from "../../canvas/sharp-canvas";
+import { wheelZoom } from "../../canvas/wheel-zoom";
 import type { PaletteName } from "../../heatmap/draw/palettes";
 import { paintZones, type ZonesLayout, zonesLayout } from "./paint-zones";
 import type { LiquidationZonesData } from "./zones-data";
@@ -119,10 +120,8 @@ export class ZonesChart {
     const turn = (event: WheelEvent) => {
       event.preventDefault();
       const { _view: view } = this;
-      // While Shift is held, some systems report the wheel as horizontal.
-      const turned = event.deltaY || event.deltaX;
-      if (!view || turned === 0) return;
-      const factor = turned > 0 ? WHEEL_STEP : 1 / WHEEL_STEP;
+      const factor = wheelZoom(event, WHEEL_STEP);
+      if (!view || factor === 1) return;
       const isOverTimes = event.offsetY > places().top + places().height;
       if (event.shiftKey || isOverTimes) this._zoomTime(shareX(event.offsetX), factor);
       else this.zoomPrice(factor, priceAt(view, shareY(event.offsetY)));

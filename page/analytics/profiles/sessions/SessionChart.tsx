@@ -2,12 +2,15 @@ import { type PointerEvent, useCallback, useEffect, useRef, useState } from "rea
 import type { SessionProfileResult } from "../../../indicators/profiles/session-profiles";
 import { useT } from "../../../texts";
 import { PointMenu } from "../../../ui";
+import { wheelZoom } from "../../canvas/wheel-zoom";
 import type { PanelPlace } from "./chart-levels";
 import { axisOf, axisWidthOf, drawSessionProfiles, type SessionScene } from "./draw-sessions";
 import styles from "./Profil.module.css";
 import { usePaintedCanvas } from "./painted-canvas";
 import { moveBy, type PriceSpan, priceAt, zoomAround } from "./price-axis";
 import { type Spot, spotMenu } from "./spot-menu";
+
+const WHEEL_STEP = 1.2;
 
 interface Props {
   scene: SessionScene;
@@ -116,9 +119,10 @@ function useWheelZoom(canvas: React.RefObject<HTMLCanvasElement | null>, scene: 
     const element = canvas.current;
     const zoom = (event: WheelEvent) => {
       event.preventDefault();
-      if (!element || event.deltaY === 0) return;
+      const factor = wheelZoom(event, WHEEL_STEP);
+      if (!element || factor === 1) return;
       const price = priceAt(axisOf(scene.span, element.clientHeight), event.offsetY);
-      const span = zoomAround(scene.span, price, event.deltaY > 0 ? "out" : "in", scene.step);
+      const span = zoomAround(scene.span, price, factor, scene.step);
       if (span) onSpan(span);
     };
     element?.addEventListener("wheel", zoom, { passive: false });

@@ -11,7 +11,6 @@ export type PriceSpan = Pick<PriceAxis, "lo" | "hi">;
 
 const MARGIN = 0.03;
 const LEAST_STEPS = 8;
-const ZOOM = 1.2;
 
 export const yOf = ({ lo, hi, top, height }: PriceAxis, price: number): number =>
   top + ((hi - price) / (hi - lo)) * height;
@@ -31,8 +30,7 @@ export function spanOf(profiles: readonly { tief: number; hoch: number }[]): Pri
  * Zooms the price range. `price` stays at the same height on the screen. Returns null if the range would become too
  * small.
  */
-export function zoomAround({ lo, hi }: PriceSpan, price: number, direction: "in" | "out", step: number) {
-  const factor = direction === "out" ? ZOOM : 1 / ZOOM;
+export function zoomAround({ lo, hi }: PriceSpan, price: number, factor: number, step: number) {
   const span = { lo: price - (price - lo) * factor, hi: price + (hi - price) * factor };
   return span.hi - span.lo < LEAST_STEPS * step ? null : span;
 }

@@ -50,8 +50,8 @@ test("if the exchange trades only single coins, a symbol for 1000 coins still ge
 });
 
 test("zooming keeps the price under the pointer, and stops at the smallest range", () => {
-  expect(zoomAround({ lo: 100, hi: 200 }, 150, "in", 1)).toEqual({ lo: 150 - 50 / 1.2, hi: 150 + 50 / 1.2 });
-  expect(zoomAround({ lo: 100, hi: 109 }, 100, "in", 1)).toBeNull();
+  expect(zoomAround({ lo: 100, hi: 200 }, 150, 1 / 1.2, 1)).toEqual({ lo: 150 - 50 / 1.2, hi: 150 + 50 / 1.2 });
+  expect(zoomAround({ lo: 100, hi: 109 }, 100, 1 / 1.2, 1)).toBeNull();
   expect(spanOf([{ tief: 5, hoch: 5 }])).toEqual({ lo: 4, hi: 6 });
 });
 
