@@ -8,12 +8,17 @@ import type { Terminal } from "./terminal";
 
 const OUTSIDE = "https://elsewhere.test/page";
 
-test("the window keeps showing the terminal, whatever address the page tries to open", async () => {
+test("the window keeps showing the terminal, whatever address the page or a mouse button tries to open", async () => {
   const { page, shell } = await launch();
   const folder = mkdtempSync(join(tmpdir(), "kestrova-dropped-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, "dropped.html"), "<title>dropped</title>");
   const own = page.url();
+
+  await page.locator("main").waitFor();
+  const session = await page.context().newCDPSession(page);
+  for (const type of ["mousePressed", "mouseReleased"] as const)
+    await session.send("Input.dispatchMouseEvent", { type, x: 300, y: 300, button: "back", clickCount: 1 });
 
   await page.evaluate((address) => void window.open(address), OUTSIDE);
   await expect.poll(shell.opened).toEqual([OUTSIDE]);

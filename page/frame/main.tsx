@@ -19,6 +19,8 @@ const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
 guardPresses(() => t("common.pressAgain"));
+// The side buttons of a mouse would go back to the page that the window has shown before the terminal.
+window.addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault(), true);
 window.terminal?.window.onState(({ seen }) => setWindowSeen(seen));
 keepDialogPlaces({
   read: () => readJson("brantel-fensterposition-v1"),
