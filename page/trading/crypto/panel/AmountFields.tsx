@@ -79,6 +79,7 @@ function LimitPrice({ source, onChange }: FormProps) {
         <NumberField
           hideLabel
           {...limitRules(mid)}
+          className={ticket.price}
           label={t("cryptoTrade.limitPrice")}
           placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
           value={form.limitPrice}
