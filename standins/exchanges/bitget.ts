@@ -9,7 +9,7 @@ import { newestTrades, type Trade, tradesBetween } from "../market/tape";
 import type { Bar, Clock } from "../types";
 import { RouteAllowance } from "./allowance";
 import { changesOf, levelTexts } from "./levels";
-import { barsIn, pairOf, priceText, sizeText } from "./pairs";
+import { barsIn, pairOf, pairs, priceText, sizeText } from "./pairs";
 import { createVenue, type Feeds, isWholeNumber, type Venue } from "./venue";
 
 /** Bitget's names for the candle lengths. Spot and futures use different names, except for days, weeks and months. */
@@ -55,6 +55,11 @@ export function createBitget(market: PriceProcess, clock: Clock): Bitget {
     const futures = area === "mix";
     if (!area) return { status: 404, body: { code: "40404", msg: "Request URL NOT FOUND" } };
     if (futures && query.get("productType") !== "USDT-FUTURES") return refusal("400172", "productType error");
+    if (route === "tickers" && !futures && symbol === null)
+      return success(
+        pairs(market).map(({ symbol, listing }) => ({ symbol, ...ticker(listing, false) })),
+        false,
+      );
     if (listing?.kind !== "crypto") return refusal("40034", `Parameter ${symbol} does not exist`);
     if (route === (futures ? "ticker" : "tickers")) return success([{ symbol, ...ticker(listing, futures) }], futures);
     if (route === "candles" || route === "history-candles") return candles(listing, futures, route, query);

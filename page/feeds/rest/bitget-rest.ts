@@ -19,10 +19,13 @@ export function bitgetGranularity(timeframe: string, market: string = "spot"): s
 export const isBitgetMarket = (market: unknown): market is BitgetMarket =>
   market === "spot" || market === "usdt-futures";
 
+/** Without a symbol, this address returns the prices of all spot pairs. */
+export const BITGET_SPOT_TICKERS_URL = `${BITGET_REST_BASE}/api/v2/spot/market/tickers`;
+
 export function bitgetTickerUrl(pair: string, market: CryptoMarket): string {
   return market === "futures"
     ? `${BITGET_REST_BASE}/api/v2/mix/market/ticker?productType=USDT-FUTURES&symbol=${pair}`
-    : `${BITGET_REST_BASE}/api/v2/spot/market/tickers?symbol=${pair}`;
+    : `${BITGET_SPOT_TICKERS_URL}?symbol=${pair}`;
 }
 
 interface BitgetSeries {

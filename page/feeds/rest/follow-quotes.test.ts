@@ -17,9 +17,11 @@ test("a watchlist and alerts for many coins get all prices, and leave the exchan
   const pairs = symbols.map((symbol) => `${symbol}T`);
   setCryptoCatalogue(pairs, pairs, "bitget");
   const prices = { watchlist: new Set<string>(), alerts: new Set<string>() };
+  let watched = 0;
   const follow = (reader: keyof typeof prices, everyMs: number) =>
     followQuotes(symbols, { everyMs }, (quotes) => {
       for (const { symbol, source } of quotes) if (source === "bitget") prices[reader].add(symbol);
+      if (reader === "watchlist") watched += quotes.length;
     });
   const ends = [follow("watchlist", 2500), follow("alerts", 10_000)];
   for (let second = 0; second < 20; second++) {
@@ -29,6 +31,8 @@ test("a watchlist and alerts for many coins get all prices, and leave the exchan
   expect(symbols.length).toBeGreaterThan(20);
   expect(statuses).toEqual(new Set([200]));
   expect([prices.watchlist.size, prices.alerts.size]).toEqual([symbols.length, symbols.length]);
+  // The watchlist shows a new price of each coin every few seconds, however many coins there are.
+  expect(watched / symbols.length).toBeGreaterThan(6);
   for (const end of ends) end();
   clock.end();
   vi.useRealTimers();

@@ -2,6 +2,9 @@ import { startPoll } from "../../state/poll";
 import { PRICES_AT_ONCE } from "./price-turns";
 import { fetchQuotesBatch, type Quote } from "./quotes";
 
+/** For more symbols than this, one request for all pairs brings newer prices than a request for each symbol. */
+const MANY = 4 * PRICES_AT_ONCE;
+
 /**
  * Calls `take` again and again with the public prices of an exchange's symbols. Returns a function that ends this. A
  * long list is requested in parts, so that the alerts don't wait for a whole watchlist. Each symbol gets a new price
@@ -20,7 +23,8 @@ export function followQuotes(
     ask: () => {
       const part = symbols.slice(next, next + PRICES_AT_ONCE);
       next = next + PRICES_AT_ONCE < symbols.length ? next + PRICES_AT_ONCE : 0;
-      return fetchQuotesBatch(part, new Set(part), { allowBitgetFallback: false });
+      const isOfLongList = symbols.length > MANY;
+      return fetchQuotesBatch(part, new Set(part), { allowBitgetFallback: false, isOfLongList });
     },
     take,
   }).end;

@@ -8,12 +8,12 @@ import {
 import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
 import { apiClient } from "../../state/server/api-client";
-import { worldTime } from "../../state/when";
+import { steadyNow, worldTime } from "../../state/when";
 import { coinsPerUnit, singleOf } from "../base-coin";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
 import { BINANCE_REST_BASE } from "../endpoints";
 import { isValidSourceTime, numberOf, withNumbers } from "../numbers";
-import { bitgetData, bitgetTickerUrl } from "./bitget-rest";
+import { BITGET_SPOT_TICKERS_URL, bitgetData, bitgetTickerUrl } from "./bitget-rest";
 import { FEED_REST_TIMEOUT_MS, fetchFeedJson, fetchWithTimeout } from "./fetch-with-timeout";
 import { askInTurn } from "./price-turns";
 
@@ -45,13 +45,14 @@ const SAMPLE_PRICES: Readonly<Record<string, number>> = {
 export async function fetchQuotesBatch(
   symbols: readonly string[],
   bitgetSet: ReadonlySet<string> = new Set(),
-  options: { allowBitgetFallback?: boolean } = {},
+  /** Set `isOfLongList` if the symbols are a part of a long list, whose prices are loaded again and again. */
+  options: { allowBitgetFallback?: boolean; isOfLongList?: boolean } = {},
 ): Promise<Quote[]> {
   const asked = [...new Set(symbols)];
   const atBitget = asked.filter((symbol) => bitgetSet.has(symbol));
   const elsewhere = asked.filter((symbol) => !bitgetSet.has(symbol));
   const bitgetOrFallback = async (symbol: string) =>
-    (await fetchBitgetQuote(symbol)) ??
+    (await fetchBitgetQuote(symbol, options.isOfLongList ? askAllTickers : askTickerInTurn)) ??
     (options.allowBitgetFallback === false ? null : await fetchBinanceQuote(symbol));
   const answers = await Promise.all([
     ...atBitget.map(bitgetOrFallback),
@@ -73,9 +74,9 @@ export async function fetchBinanceQuote(symbol: string): Promise<Quote | null> {
  * Returns Bitget's price of a symbol, to show it or to check alerts. May wait for earlier requests, so for trading use
  * `fetchPairQuote`.
  */
-export async function fetchBitgetQuote(symbol: string): Promise<Quote | null> {
+export async function fetchBitgetQuote(symbol: string, ask = askTickerInTurn): Promise<Quote | null> {
   const pair = bitgetQuoteHandle(symbol);
-  const quote = pair && (await fetchPairQuote(pair.handle, pair.markt, askTickerInTurn));
+  const quote = pair && (await fetchPairQuote(pair.handle, pair.markt, ask));
   return quote && { ...quote, symbol };
 }
 
@@ -122,13 +123,39 @@ async function askTicker(pair: string, market: CryptoMarket): Promise<unknown> {
 
 const askTickerInTurn: typeof askTicker = (...request) => askInTurn(() => askTicker(...request));
 
+/** Not shorter, because the answer has the prices of some 800 pairs. */
+const ALL_LASTS_MS = 4000;
+let all: { answer: Promise<unknown>; answeredAt?: number } | undefined;
+
+/**
+ * Loads the prices of all spot pairs with one request, and uses them for all pairs within the next few seconds. Bitget
+ * answers so few requests a second that a list of 100 coins would wait ten seconds for each new price. A pair that is
+ * missing in the answer is requested by itself.
+ */
+async function askAllTickers(pair: string, market: CryptoMarket): Promise<unknown> {
+  if (market === "futures") return askTickerInTurn(pair, market);
+  const now = steadyNow();
+  if (!all || now - (all.answeredAt ?? now) >= ALL_LASTS_MS)
+    all = { answer: askInTurn(() => fetchFeedJson(BITGET_SPOT_TICKERS_URL)) };
+  const used = all;
+  const answer = await used.answer;
+  // Count the time from the answer. Otherwise, a slow answer would be outdated as soon as it has arrived.
+  used.answeredAt ??= steadyNow();
+  return tickerOf(answer, pair) ? answer : askTickerInTurn(pair, market);
+}
+
 /** Ignores prices of other pairs, because the sizes of orders are calculated from this price. */
 function parseBitgetTickerQuote(answer: unknown, pair: string): Quote | null {
-  const ticker = bitgetData(answer)?.find((one) => isRecord(one) && one.symbol === pair);
-  if (!isRecord(ticker)) return null;
+  const ticker = tickerOf(answer, pair);
+  if (!ticker) return null;
   const ts = numberOf(ticker.ts);
   return quoteOf(pair, ticker.bidPr, ticker.askPr, "bitget", isValidSourceTime(ts) ? ts : undefined);
 }
+
+const tickerOf = (answer: unknown, pair: string): Record<string, unknown> | undefined =>
+  bitgetData(answer)
+    ?.filter(isRecord)
+    .find(({ symbol }) => symbol === pair);
 
 /** Loads quotes of metals, indices and currency pairs from the server. */
 export async function fetchOandaQuotes(symbols: readonly string[]): Promise<Quote[]> {
