@@ -125,13 +125,16 @@ const isIn = ({ lo, hi }: ZonesView, from: number, to: number) => to > lo && fro
 function paintCells(context: CanvasRenderingContext2D, place: Place, { data, view, palette }: ZonesPicture): void {
   const indexes = new Map(data.kerzen.map(({ t }, index) => [t, index]));
   const largest = largestCell(data);
+  // Round to whole device pixels, because the background would otherwise show as thin lines between the cells. With a
+  // screen scale such as 125 %, these aren't whole CSS pixels.
+  const { a: across, d: down } = context.getTransform();
+  const snap = (place: number, dots: number) => Math.floor(place * dots) / dots;
   for (const { t, p, usd } of data.zellen) {
     const index = indexes.get(t);
     if (index === undefined || index + 1 < view.from || index > view.to) continue;
     if (usd < LEAST_SHARE * largest || !isIn(view, p, p + data.stufe)) continue;
-    // Round to whole pixels, because the background would otherwise show as thin lines between the cells.
-    const [x, end] = [Math.floor(place.xOf(index)), Math.floor(place.xOf(index + 1))];
-    const [y, bottom] = [Math.floor(place.yOf(p + data.stufe)), Math.floor(place.yOf(p))];
+    const [x, end] = [snap(place.xOf(index), across), snap(place.xOf(index + 1), across)];
+    const [y, bottom] = [snap(place.yOf(p + data.stufe), down), snap(place.yOf(p), down)];
     context.fillStyle = zoneCellColour(usd / largest, palette);
     context.fillRect(x, y, Math.max(1, end - x), Math.max(1, bottom - y));
   }
