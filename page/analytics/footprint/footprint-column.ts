@@ -135,7 +135,8 @@ function paintSides(column: Column, footprint: FootprintAnalysis, at: number, to
   if (askImb[at]) frame(context, SELL, 0.95, left, top, half, height);
   if (bidImb[at]) frame(context, BUY, 0.95, right, top, half, height);
   if (at === pocIdx) frame(context, column.colours.ink, 0.45, left, top, 2 * half + GAP, height);
-  if (height + GAP < NUMBERS_FROM_HEIGHT) return;
+  // Rounding to device pixels makes some of a candle's bands up to one device pixel lower than the others.
+  if (height + GAP + column.pixel <= NUMBERS_FROM_HEIGHT) return;
   const { unit, colours } = column;
   const y = top + height / 2;
   const most = half - PADDING;

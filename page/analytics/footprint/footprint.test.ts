@@ -9,6 +9,7 @@ import type { Candle } from "../../state/types";
 import { t } from "../../texts";
 import { followTrades } from "./follow-trades";
 import { analyzeFootprint, bucketTradesByPrice } from "./footprint-candle";
+import { type Column, NUMBERS_FROM_HEIGHT, paintFootprint } from "./footprint-column";
 import { fittingBuckets } from "./footprint-layer";
 import { FootprintStore } from "./footprint-store";
 import { Footprints } from "./footprints";
@@ -204,6 +205,19 @@ test("of two bands with equal volume, the lower one is the point of control", ()
 
 test("a candle without room for all bands combines them in equal groups", () =>
   expect([25, 19, 7, 0.5].map((rows) => fittingBuckets(20, rows))).toEqual([20, 10, 5, 1]));
+
+test.each([1, 1.25, 1.5, 1.75, 2])("with a screen scale of %s, all bands of a candle show their numbers", (scale) => {
+  const footprint = analysis(Array.from({ length: 20 }, () => [1, 1]));
+  const bar = { time: 0, open: 0, high: 20, low: 0, close: 20, volume: 40 };
+  const context = { fillRect() {}, strokeRect() {}, measureText: () => ({ width: 10 }), fillText: vi.fn() };
+  // The bands are just high enough for numbers. Their edges lie between the pixels of the screen.
+  const series = { priceToCoordinate: (price: number) => 0.3 + (20 - price) * (NUMBERS_FROM_HEIGHT + 0.1) };
+  const colours = { background: "#000000", ink: "#ffffff", bull: "#00ff00", bear: "#ff0000" };
+  const look = { height: 900, x: 100, width: 46, hasNumbers: true, unit: "coin", colours, pixel: 1 / scale };
+  paintFootprint({ context, series, ...look } as unknown as Column, bar, footprint as never);
+  const numbers = context.fillText.mock.calls.filter(([text]) => !text.startsWith("Δ"));
+  expect(numbers).toHaveLength(2 * 20);
+});
 
 test("settings stay within their limits", () => {
   const { setBucketsPerCandle, setImbalanceRatio, toggle } = FootprintStore.getState();
