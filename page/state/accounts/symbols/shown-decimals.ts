@@ -16,8 +16,11 @@ export interface ShownDecimals {
   isSure: boolean;
 }
 
-/** Usual price steps of indices. If the true step is smaller, the broker still accepts prices that fit a usual step. */
-const USUAL_STEPS = [5, 1, 0.5, 0.25];
+/**
+ * Usual price steps of indices, shares, futures and bonds. If the true step is smaller, the broker still accepts prices
+ * that fit a usual step.
+ */
+const USUAL_STEPS = [5, 1, 0.5, 0.25, 0.1, 0.05, 1 / 32, 0.02, 1 / 64, 0.005, 0.0005, 0.00005];
 
 const known = new Map<string, { decimals: number; step: number; prices: Set<number> }>();
 
@@ -37,7 +40,9 @@ export function notePrices(connectionId: string, symbol: string, ...shown: reado
   const last = known.get(key) ?? { decimals: 0, step: Number.POSITIVE_INFINITY, prices: new Set() };
   // Collect the prices in a set, so that a repeated price counts only once: it says nothing new about the decimals.
   for (const price of shown) if (last.prices.size < ENOUGH_PRICES) last.prices.add(price);
-  const fits = (step: number) => step <= last.step && shown.every((price) => Number.isInteger(price / step));
+  // Round the quotient, because most of these steps aren't exact as binary fractions.
+  const fits = (step: number) =>
+    step <= last.step && shown.every((price) => Number.isInteger(Number((price / step).toFixed(6))));
   known.set(key, {
     ...last,
     decimals: Math.max(last.decimals, ...shown.map(decimalsOf)),

@@ -97,6 +97,22 @@ test("if an account sends only the decimals of an index, its prices show the pri
   expect(typeof terms === "object" && toPriceStep(22_677.1, terms)).toBe(22_677);
 });
 
+test.each<[string, number, number, number, number]>([
+  ["GER40.cash", 2, 0.1, 20_693.64, 20_693.6],
+  ["SAP.DE", 2, 0.05, 249.33, 249.35],
+  ["ZNZ26", 6, 1 / 64, 112.05, 112.046875],
+  ["6EZ26", 5, 0.00005, 1.13078, 1.1308],
+])(
+  "if %s has %d decimals, but a larger price step, the prices show this step",
+  async (symbol, digits, step, stop, sent) => {
+    SymbolListsStore.setState({ lists: new Map([["a", listed({ name: symbol, digits, point: 10 ** -digits })]]) });
+    const price = (at: number) => Number(((Math.round(stop / step) + at) * step).toFixed(digits));
+    notePrices("a", symbol, ...[0, 1, 2, 3, 5, 6, 7, 9].map(price));
+    const terms = await termsOf("a", symbol);
+    expect(typeof terms === "object" && toPriceStep(stop, terms)).toBe(sent);
+  },
+);
+
 test("after an hour of whole-numbered prices, the first finer price shows the true price step", async () => {
   SymbolListsStore.setState({ lists: new Map([["a", listed({ name: "GER40", digits: 1, point: 0.1 })]]) });
   for (let price = 24_390; price < 24_410; price++) notePrices("a", "GER40", price);
