@@ -164,7 +164,7 @@ test("the usual lot and its currency are known only for markets where no broker 
   };
   for (const [name, [units, currency]] of Object.entries(lots))
     expect(instrumentOf(name).lot).toEqual({ units, currency });
-  for (const name of ["UK100", "JP225USD", "BTCUSD", "NATGAS", "HEATOIL", "SH0012.X"])
+  for (const name of ["UK100", "JP225USD", "BTCUSD", "NATGAS", "HEATOIL", "SH0012.X", "GOLDmicro", "EURUSDmini"])
     expect(instrumentOf(name).lot).toBeNull();
   expect(instrumentOf("GOLD", { profit: "EUR" })).toMatchObject({ own: "XAUEUR", lot: { currency: "EUR" } });
   expect(instrumentOf("EURUSDc", { profit: "USC" })).toMatchObject({ own: "EURUSD", lot: { currency: "USC" } });

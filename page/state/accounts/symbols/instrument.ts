@@ -14,7 +14,7 @@ export interface Instrument {
   pip: number;
   /**
    * The size of one lot. Null if some brokers use larger lots for this market, because an order that is calculated with
-   * the usual size could then lose more than the user wants to risk.
+   * the usual size could then lose more than the user wants to risk. Also null if the name says that lots are smaller.
    */
   lot: UsualLot | null;
 }
@@ -100,6 +100,8 @@ const ANY_INDEX = /^[A-Z]{2,5}[1-9]\d{1,3}$/;
 /** Suffixes that some brokers add to the names of their symbols, as in EURUSDm, US30Cash and XAUUSD-24. */
 const ADDED = /(M|C|I|R|PRO|FS|FT|CASH|MICRO|MINI|ECN|RAW|STD|24)$/;
 const OF_SHARES = /\.(US|NAS|NYSE|OQ|DE)$/;
+/** Matches names such as GOLDmicro. One lot of them is smaller than usual, and how much smaller depends on the broker. */
+const OF_SMALL_LOTS = /(micro|mini)(?![a-z])/i;
 
 const known = new Map<string, Instrument>();
 
@@ -127,7 +129,7 @@ function described(symbol: string, { path = "", profit = "", digits: told }: Par
     coin: own.endsWith("USD") ? own.slice(0, -"USD".length) : null,
     digits,
     pip: Math.max(powerOfTenth(digits), pip ?? (kind === "index" ? 1 : byDigits)),
-    lot: units && quote ? { units, currency: quote } : null,
+    lot: units && quote && !OF_SMALL_LOTS.test(symbol) ? { units, currency: quote } : null,
   };
 }
 
