@@ -183,6 +183,14 @@ test("an alert that is moved to the other side of the market price fires in the 
   expect([alertDirection(2000, 2000), alertDirection(2000, undefined)]).toEqual(["below", "above"]);
 });
 
+test("a symbol with special characters in its name gets alerts under the name of its market", async () => {
+  const { store } = await startPage();
+  for (const name of ["XAUUSD+", "GBPJPY#", "#AAPL", "EURUSD.m"]) store().addAlert(name, 1, "above");
+  expect(store().alerts.map(({ symbol }) => symbol)).toEqual(["XAUUSD", "GBPJPY", "AAPL", "EURUSD.m"]);
+  // The server can't store the name of this coin. Don't store another name, because the alert would then never fire.
+  expect(store().addAlert("币安人生USD", 1, "above")).toBeNull();
+});
+
 test("a new alert can replace a fired alert, but never an active one; invalid alerts are rejected", async () => {
   const { store } = await startPage();
   const ids = Array.from({ length: 100 }, (_, at) => store().addAlert("XAUUSD", at + 1, "above") ?? "");

@@ -1,4 +1,5 @@
 import { isRecord } from "../../../src/page-api/is-record";
+import { storedNameOf } from "../../state/accounts/symbols/instrument";
 import { newClientId } from "../../state/client-id";
 import { isPositive } from "../../state/numbers";
 import { alertsApi } from "../../state/server/user-routes";
@@ -66,7 +67,7 @@ export const AlertsStore = createPersistedStore<AlertsState>(
       alerts: [],
       dirtyCounter: 0,
       addAlert: (name, price, direction) => {
-        const symbol = name.trim();
+        const symbol = storedNameOf(name.trim());
         if (!ALERT_SYMBOL_PATTERN.test(symbol) || !isPositive(price)) return null;
         if (get().alerts.filter((alert) => alert.active).length >= MAX_ALERTS) return null;
         const added = { id: newClientId("al"), symbol, price, direction, active: true, createdAt: worldTime() };

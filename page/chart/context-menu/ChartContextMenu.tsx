@@ -1,6 +1,7 @@
 import { AlarmClockPlus, ArrowDown, ArrowUp, Contrast, Settings } from "lucide-react";
 import { useEffect, useState } from "react";
 import { toExchangeSymbol } from "../../state/accounts/symbols/crypto-catalogue";
+import { storedNameOf } from "../../state/accounts/symbols/instrument";
 import { positiveOrNull, roundToDigits } from "../../state/numbers";
 import { sendEvent } from "../../state/window-events";
 import { ChartToolsStore } from "../../state/workspace/chart-tools-store";
@@ -36,7 +37,7 @@ export function ChartContextMenu(chart: ChartOverlayProps) {
   const setAlert = () => {
     const direction = alertDirection(price, barsRef.current.at(-1)?.close);
     if (AlertsStore.getState().addAlert(symbol, price, direction)) return;
-    const reason = ALERT_SYMBOL_PATTERN.test(symbol.trim()) ? "alerts.tooMany" : "alerts.oddSymbol";
+    const reason = ALERT_SYMBOL_PATTERN.test(storedNameOf(symbol.trim())) ? "alerts.tooMany" : "alerts.oddSymbol";
     const symbols = busiestSymbols(AlertsStore.getState().alerts.filter(({ active }) => active));
     toast.show({ id: "alert-refused", tone: "warning", text: t(reason, { symbol, symbols }), place: panelId });
   };

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { alertAccountOf } from "../../feeds/price-account";
 import { useKnownAccounts } from "../../feeds/use-known-accounts";
 import { useAccountsKnown } from "../../state/accounts/accounts-known";
+import { storedNameOf } from "../../state/accounts/symbols/instrument";
 import { useT } from "../../texts";
 import { AlertsStore, alertDirection } from "../alerts/alerts-store";
 import type { ChartOverlayProps } from "../contract";
@@ -15,7 +16,7 @@ export function useAlertLines({ symbol, barsRef }: ChartOverlayProps): ShownLine
   const t = useT();
   // Change the alert only at the end of a drag. Otherwise, it could fire while it is dragged across the market price.
   const [dragged, setDragged] = useState<{ id: string; price: number } | null>(null);
-  const waiting = all.filter((alert) => alert.active && alert.symbol === symbol);
+  const waiting = all.filter((alert) => alert.active && alert.symbol === storedNameOf(symbol));
   const isUnwatched = waiting.length > 0 && !isPending && !alertAccountOf(symbol, accounts);
   const alerts = waiting.map((alert) => {
     const { id } = alert;

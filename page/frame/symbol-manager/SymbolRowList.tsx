@@ -1,6 +1,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { ChevronRight, Star } from "lucide-react";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
+import { storedNameOf } from "../../state/accounts/symbols/instrument";
 import type { CatalogueSymbol } from "../../state/symbol-catalogue";
 import { FAVORITE_SYMBOL_PATTERN, FavoritesStore } from "../../state/workspace/favorites-store";
 import { useT } from "../../texts";
@@ -41,7 +42,11 @@ export function SymbolRowList({ rows, listId, onToggle, onOpen }: SymbolRowListP
           return (
             <div key={key} className={styles.line} style={{ transform: `translateY(${start}px)` }}>
               {row.kind === "symbol" ? (
-                <SymbolLine symbol={row.symbol} starred={starred.has(row.symbol.name.toUpperCase())} onOpen={onOpen} />
+                <SymbolLine
+                  symbol={row.symbol}
+                  starred={starred.has(storedNameOf(row.symbol.name).toUpperCase())}
+                  onOpen={onOpen}
+                />
               ) : row.kind === "sub" ? (
                 <div className={styles.sub}>
                   {row.name} ({row.count})
@@ -80,7 +85,7 @@ function SymbolLine({ symbol: { name, description, spread }, starred, onOpen }: 
         size="small"
         label={t(starred ? "symbolManager.unstar" : "symbolManager.star")}
         icon={<Star className={classes(starred && styles.starred)} />}
-        disabled={!FAVORITE_SYMBOL_PATTERN.test(name)}
+        disabled={!FAVORITE_SYMBOL_PATTERN.test(storedNameOf(name))}
         onClick={() => FavoritesStore.getState().toggle(name)}
         onDoubleClick={(event) => event.stopPropagation()}
       />

@@ -1,3 +1,4 @@
+import { storedNameOf } from "../accounts/symbols/instrument";
 import { createPersistedStore, layOver } from "../storage/create-store";
 import { registerServerCopy } from "../storage/server-copies";
 import { listCopy } from "../sync/list-copy";
@@ -65,7 +66,7 @@ registerServerCopy(
 );
 
 function usable(name: string): string | null {
-  const symbol = name.trim();
+  const symbol = storedNameOf(name.trim());
   return FAVORITE_SYMBOL_PATTERN.test(symbol) ? symbol : null;
 }
 

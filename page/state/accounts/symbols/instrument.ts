@@ -116,6 +116,12 @@ export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | nul
 /** Returns true if both names mean the same market. Orders must still use the exact name from the account's list. */
 export const isSameMarket = (one: string, other: string): boolean => instrumentOf(one).own === instrumentOf(other).own;
 
+/**
+ * Returns the name under which favourites and alerts store a symbol. The server accepts no special characters, so a
+ * symbol such as XAUUSD+ is stored under the terminal's name for its market, which finds the symbol at every account.
+ */
+export const storedNameOf = (symbol: string): string => (/^[\w./-]*$/.test(symbol) ? symbol : instrumentOf(symbol).own);
+
 function described(symbol: string, { path = "", profit = "", digits: told }: Partial<BrokerSymbol>): Instrument {
   const isShare = /share|stock|equit/i.test(path) && !/ind/i.test(path);
   const named = isShare ? unknown(symbol) : marketOf(symbol);
@@ -183,9 +189,12 @@ const unknown = (symbol: string): Market => {
   return { own, kind: null, quote: null };
 };
 
-/** Removes what some brokers add to a name, as in EUR/USD, #US30 and mEURUSD. Returns the name in upper case. */
+/**
+ * Removes what some brokers add to a name, as in EUR/USD, #US30 and mEURUSD. Returns the name in upper case. Some coins
+ * have Chinese names, which must stay. Otherwise, all these coins would have the same name: USD.
+ */
 const plainName = (symbol: string): string =>
   symbol
-    .replace(/^([^A-Za-z0-9]+|[a-z](?=[A-Z]{3}))/, "")
+    .replace(/^([^\p{L}\p{N}]+|[a-z](?=[A-Z]{3}))/u, "")
     .toUpperCase()
     .replace("/", "");
