@@ -214,6 +214,8 @@ function PartialClose({ row, desk, isRunning, isLocked }: PartialCloseProps) {
         onChange={(typed) => setLot(numberText(typed))}
         step={finestLot(likelyStep)}
         min={0}
+        // As in the order ticket, refuse "1.000" shares, because it can also mean a thousand.
+        decimals={likelyStep >= 1 ? 2 : undefined}
         disabled={isRunning}
         autoFocus
         onKeyDown={(event) => {

@@ -435,6 +435,23 @@ test("the arrow keys change the lots of a partial close by the symbol's volume s
   expect(commands).toMatchObject([{ ticket: "1", volume: 0.004 }]);
 });
 
+test("a partial close of 1.000 shares is refused, because it can mean one or a thousand", async () => {
+  held = [position("1", { volume: 3000 })];
+  const share = { ...placeholderSymbol("EURUSD"), volume_min: 1, volume_step: 1 };
+  symbolsAnswer = { ok: true, result: { symbols: [share] } };
+  SymbolListsStore.setState({ lists: new Map([["A", { symbols: [share], truncated: false, error: null }]]) });
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  const lot = screen.getByRole("textbox", { name: "Teil-Lot" });
+  for (const typed of ["1.000", "1000"]) {
+    fireEvent.change(lot, { target: { value: typed } });
+    fireEvent.keyDown(lot, { key: "Enter" });
+    await settle();
+  }
+  expect(commands).toMatchObject([{ volume: 1000 }]);
+});
+
 test("a stop is shown with all its decimals, even if prices of the symbol usually have fewer", async () => {
   const prices = { openPrice: 31.2406667, currentPrice: 31.243, sl: 30.125 };
   held = [position("1", { symbol: "XAGUSD", ...prices })];

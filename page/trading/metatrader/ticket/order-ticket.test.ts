@@ -93,6 +93,12 @@ test.each([
     );
 });
 
+test.each(["1.000", "1,000"])("%s shares are refused, because they can mean one or a thousand", (lot) => {
+  const ticket = { ...TICKET, ...CLASSIC, form: { ...TICKET.form, lot }, terms: { ...TICKET.terms, ...SHARE } };
+  expect(checkOrder("buy", ticket)).toMatchObject({ fault: "typed.twoMeanings" });
+  expect(checkOrder("buy", { ...ticket, terms: TICKET.terms })).toMatchObject({ volume: 1 });
+});
+
 test("if the value of a price move is unknown, the typed lots are used, and the stop is sent", () => {
   const form = { ...TICKET.form, linesShown: true, longSl: 1.09 };
   const size = (moveValue: null | undefined) =>

@@ -29,7 +29,8 @@ export function lotFault(form: LotForm, terms: LotTerms): { fault: string; value
 
 function readLots({ lot }: LotForm, terms: LotTerms): Typed {
   const { volumeMin, volumeStep, volumeMax } = terms;
-  const typed = readTyped(lot, FORM_RULES.lot);
+  // Shares are traded in whole lots, and often by the thousand. So refuse "1.000", because it can also mean a thousand.
+  const typed = readTyped(lot, volumeStep >= 1 ? { ...FORM_RULES.lot, decimals: 2 } : FORM_RULES.lot);
   // Most lots begin with "0.", so 0 isn't reported as too small while the user types.
   if (typed.is !== "number" || typed.value === 0) return typed;
   const lots = floorToVolumeStep(roundLots(typed.value, volumeStep), volumeStep);
