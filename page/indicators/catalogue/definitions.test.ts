@@ -108,6 +108,17 @@ describe("pivot points", () => {
     ["fibonacci", ["p 100", "r1 107.64", "r2 112.36", "r3 120", "s1 92.36", "s2 87.64", "s3 80", "m2 96.18"]],
   ])("%s", (method, levels) => expect(last({ method })).toEqual(levels));
 
+  test("use the whole of Friday on Monday, as in MetaTrader", () => {
+    // By the account's clock, the market opens on Monday at midnight. In UTC, it is still Sunday then.
+    const hours = testBars(140);
+    const context = { symbol: "EURUSD", timeframe: "H1", quelle: null, marktTyp: null, barsAhead: 2 * HOUR };
+    const [pivot] = runIndicator({ defId: "pivots", params: { zeitraum: "tag" } }, hours, context).slots;
+    const friday = hours.slice(96, 120);
+    const high = Math.max(...friday.map((bar) => bar.high));
+    const low = Math.min(...friday.map((bar) => bar.low));
+    expect(pivot?.output.value(139)).toBe((high + low + (friday.at(-1)?.close ?? 0)) / 3);
+  });
+
   test("use the prices of the period before, and are shown for the chosen number of periods", () => {
     expect(shown("pivots", { zeitraum: "tag" }, bars).p).toEqual([null, null, 100, 100]);
     const month = barsOf(rising(60), 43_200);
@@ -200,7 +211,6 @@ describe("divergence lines", () => {
 test.each([
   ["eroeffnung", "H1", 3600, 0],
   ["vwap", "H1", 3600, 0],
-  ["pivots", "H1", 3600, 0],
   // The time of a daily bar is its date, which is the same on every account's clock.
   ["eroeffnung", "D1", 86_400, 10_800],
 ])("%s on %s bars starts its periods at midnight UTC on every account", (defId, timeframe, seconds, late) => {

@@ -8,7 +8,7 @@ import { subscribeIndicatorRecompute } from "../recompute";
 
 const HOUR = 3600;
 const DAY = 24 * HOUR;
-const MINUTES = testBars(9000, 300);
+const MINUTES = testBars(15_000, 300);
 const newestOf = ({ slots }: IndicatorRun, bars: readonly Candle[]) =>
   slots.map(({ output }) => output.value(bars.length - 1));
 

@@ -5,7 +5,7 @@ import { HISTORY_MAX_COUNT, loadHistoryPaged } from "../../state/prices/bar-hist
 import { TIMEFRAME_SECONDS, timeframeSeconds } from "../../state/prices/timeframes";
 import type { Candle } from "../../state/types";
 import { worldTime } from "../../state/when";
-import { type Period, type Periods, periodBegin } from "../maths/times";
+import type { Periods } from "../maths/times";
 import { BackgroundValues } from "./background-values";
 import { candlesSince, marketKey, marketOf } from "./market-history";
 
@@ -36,13 +36,10 @@ const askedUntil = new Map<string, number>();
  * periods preceding it. A month of one-minute bars is too much to load, so this function loads hourly or daily candles.
  * If that isn't possible, asks the chart to load older bars.
  */
-export function earlierPeriods(study: Study, period: Period, { begin }: Periods, before: number): Earlier {
+export function earlierPeriods(study: Study, { begin, beginOf }: Periods, before: number): Earlier {
   const [first] = study.bars;
   const needed = begin(before);
   if (!first || needed >= first.time) return UNKNOWN;
-  const { barsAhead = 0, timeframe = "" } = study.context ?? {};
-  const beginOf = (time: number) => periodBegin(time, period, barsAhead, timeframe);
-
   const here = beginOf(first.time);
   // The request always begins two periods before the newest period, no matter how many bars the chart has. So no new
   // request is needed when the chart loads older bars.
@@ -90,9 +87,9 @@ function longerCandles(study: Study, from: number): readonly Candle[] | null {
 }
 
 /**
- * Returns the source of the candles from which the prices of earlier days, weeks and months are calculated. These
- * periods begin at midnight UTC, and so do an exchange's daily candles. A MetaTrader account's daily candles begin at
- * midnight by the account's own clock, so its hourly candles are used instead.
+ * Returns the source of the candles from which the prices of earlier days, weeks and months are calculated. An
+ * exchange's daily candles begin at midnight UTC, as these periods do. A MetaTrader account's daily candles begin at
+ * midnight by the account's own clock, but not all periods do, so its hourly candles are used instead.
  */
 function longerSource(context: IndicatorContext) {
   const market = marketOf(context);

@@ -45,25 +45,30 @@ export interface Periods {
   cutFrom: number | null;
   /** Returns the start of the newest period, or of an earlier period. `before` is how many periods to go back. */
   begin(before?: number): number;
+  /** Returns the start of the period that contains `time`. Both are in the same time zone as the times of the bars. */
+  beginOf(time: number): number;
 }
 
-export function periodsOf(study: Study, period: Period): Periods {
+/** `midnight` says when a day begins: at midnight UTC, or at midnight by the clock of the account with the bars. */
+export function periodsOf(study: Study, period: Period, midnight: "utc" | "account" = "utc"): Periods {
   const { barsAhead = 0, timeframe = "" } = study.context ?? {};
-  const utcOf = periodClock(barsAhead, timeframe);
+  const ahead = midnight === "utc" ? barsAhead : 0;
+  const utcOf = periodClock(ahead, timeframe);
   const start = study.column((at) => periodStart(utcOf(study.bars[at]?.time ?? 0), period));
-  const beginOf = ({ time }: { time: number }) => periodBegin(time, period, barsAhead, timeframe);
+  const beginOf = (time: number) => periodBegin(time, period, ahead, timeframe);
   const [first] = study.bars;
   return {
+    beginOf,
     begins: (at) => start(at) !== start(at - 1),
-    cutFrom: first && beginOf(first) < first.time ? beginOf(first) : null,
+    cutFrom: first && beginOf(first.time) < first.time ? beginOf(first.time) : null,
     begin(before = 0) {
       const newest = study.bars.at(-1);
-      let begin = newest ? beginOf(newest) : Number.POSITIVE_INFINITY;
+      let begin = newest ? beginOf(newest.time) : Number.POSITIVE_INFINITY;
       for (let count = 0; newest && count < before; count++) {
         const earlier = study.bars.findLast(({ time }) => time < begin);
         // If the bars don't reach back that far, return a time before them, so that the caller loads older candles.
         if (!earlier) return begin - 1;
-        begin = beginOf(earlier);
+        begin = beginOf(earlier.time);
       }
       return begin;
     },

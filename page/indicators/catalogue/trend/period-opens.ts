@@ -32,7 +32,7 @@ export const periodOpens: IndicatorDefinition = {
       const periods = periodsOf(study, period);
       const { begins, cutFrom } = periods;
       if (!params.flag(`zeige_${period}`)) return [period, { value: NONE, starts: begins }];
-      const { here } = earlierPeriods(study, period, periods, 0);
+      const { here } = earlierPeriods(study, periods, 0);
       const first = cutFrom === null ? open(0) : (here?.open ?? Number.NaN);
       const value = study.column((at, own) => (begins(at) ? (at === 0 ? first : open(at)) : own(at - 1)));
       return [period, { value, starts: begins }];

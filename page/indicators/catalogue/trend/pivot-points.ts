@@ -74,9 +74,10 @@ interface Prices {
  * which periods are recent enough to show.
  */
 function periodLevels(study: Study, period: Period, count: number) {
-  const periods = periodsOf(study, period);
+  // By the account's clock, as in MetaTrader. In UTC, Monday's levels would come from the few hours of Sunday evening.
+  const periods = periodsOf(study, period, "account");
   const { begins, cutFrom } = periods;
-  const earlier = earlierPeriods(study, period, periods, 1);
+  const earlier = earlierPeriods(study, periods, 1);
   const periodNumber = study.column((at, own) => (begins(at) ? (own(at - 1) || 0) + 1 : own(at - 1)));
   /**
    * Returns the initial value for calculating a period's high or low: the high or low of the period's first bar. But if
