@@ -121,6 +121,14 @@ test("if the bridge ends during an order, the order is found in the account, and
   expect([told(), asks()]).toEqual([[`${NAME}: wurde doch ausgeführt.`], false]);
 });
 
+test("if trading is switched off in MetaTrader, the message says how to switch it on", async () => {
+  answer = { ok: true, result: { success: false, error: "retcode_10027" } };
+  await send();
+  expect(told()).toEqual([
+    expect.stringMatching(/AutoTrading im Terminal deaktiviert\. In MetaTrader .*»Algo-Trading«/),
+  ]);
+});
+
 test.each([
   ["an old position isn't taken for the order's position", ORDER, [{ ticket: "7" }]],
   ["a missing position isn't taken for a closed one", { ...POSITION, action: "close", size: 0.2 }, []],

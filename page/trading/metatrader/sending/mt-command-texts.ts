@@ -35,6 +35,13 @@ export function mtResultText({ error, message }: MtTradeAnswer, fallback: string
   return (code && MT_RETCODE_TEXTS.get(Number(code))) || message || fallback;
 }
 
+/**
+ * Returns true if the user must first switch on a button in MetaTrader, which is off in a new installation. Accounts on
+ * other computers report this in MetaTrader's own words.
+ */
+export const isTradingOff = (message: string): boolean =>
+  message === MT_RETCODE_TEXTS.get(10027) || /AutoTrading disabled by client/i.test(message);
+
 export interface BridgeErrorTexts {
   offline: string;
   timeout: string;

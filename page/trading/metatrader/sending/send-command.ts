@@ -8,6 +8,7 @@ import { closeQuestion, leaveOpen } from "../../commands/running-commands";
 import { tellLearned, tellOutcome } from "../../commands/tell-outcome";
 import { type Learned, placeOf, placesInTheWay, type SentCommand } from "./command-traces";
 import { currentBridge, followUp } from "./follow-up";
+import { isTradingOff } from "./mt-command-texts";
 import { type MtCommandOutcome, type Sending, unheardOutcome } from "./mt-commands";
 import {
   changeCommand,
@@ -66,10 +67,9 @@ export async function sendCommand(
     const text = outcome.via === "server" ? `${done(outcome)} · ${t("trade.viaServer")}` : done(outcome);
     const isVital = action === "close" || action === "part";
     const ticket = command.ticket && ticketKey(account, command.ticket);
-    tellOutcome({ id, name, panelId, ticket, isVital }, outcome, {
-      title: accountName,
-      text,
-    });
+    const { message } = outcome;
+    const told = isTradingOff(message) ? { result, message: `${message}. ${t("trade.switchTradingOn")}` } : outcome;
+    tellOutcome({ id, name, panelId, ticket, isVital }, told, { title: accountName, text });
   }
   refreshBridgeData();
   if (result === "unclear" || result === "partly") {
