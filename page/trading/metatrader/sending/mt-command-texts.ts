@@ -69,8 +69,16 @@ export function resultOfFailure(error: string): Exclude<CommandResult, "done"> {
   const code = Number(/retcode_(\d+)/.exec(error)?.[1]);
   if (code === 10010) return "partly";
   if (code === 10004 || code === 10006 || code === 10007 || (code >= 10013 && code <= 10046)) return "refused";
+  if (isMt4Refusal(code)) return "refused";
   return isOffline(error) || error.includes("bridge not running") ? "unsent" : "unclear";
 }
+
+/**
+ * Returns true if the code is one of MetaTrader 4's own codes for a rejection: by the broker (129 to 150), or by
+ * MetaTrader itself before sending (4106 to 4112). After 142 and 143, the broker may still carry out the order.
+ */
+const isMt4Refusal = (code: number): boolean =>
+  (code >= 129 && code <= 150 && code !== 142 && code !== 143) || (code >= 4106 && code <= 4112);
 
 /**
  * Words which show that a failure is more than a plain rejection by the broker: a code, a lost answer, a lost

@@ -105,6 +105,9 @@ test.each([
   [{ error: "retcode_10044", message: "Nur schliessen" }, "refused", "Nur schliessen"],
   [{ error: "retcode_10044", message: "" }, "refused", "Order abgelehnt"],
   [{ error: "retcode_10010" }, "partly", "Nur teilweise ausgeführt"],
+  // MetaTrader 4 has its own codes. After 143, the broker may still carry out the order.
+  [{ error: "retcode_134", message: "not enough money" }, "refused", "not enough money"],
+  [{ error: "retcode_143", message: "accepted" }, "unclear", `accepted · ${UNKNOWN}`],
   [{ error: "not_connected" }, "unsent", "Bridge nicht verbunden"],
   // After MetaTrader's own timeout, or an unknown code, the broker may still have carried out the order.
   [{ error: "retcode_10012", message: "timed out" }, "unclear", `timed out · ${UNKNOWN}`],
