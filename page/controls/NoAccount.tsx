@@ -3,6 +3,7 @@ import { type AccountsKnown, noAccountText, useAccountsKnown } from "../state/ac
 import { sendEvent } from "../state/window-events";
 import { useT } from "../texts";
 import { Button, EmptyState, LoadingState } from "../ui";
+import { useClosedMetaTraders } from "./use-closed-metatraders";
 
 interface NoAccountProps {
   /** The key of the text that is shown once it is certain that the user has no account. */
@@ -19,6 +20,7 @@ interface NoAccountProps {
 export function NoAccount({ text, hint, icon, inline = false, ...told }: NoAccountProps) {
   const t = useT();
   const asked = useAccountsKnown();
+  const closed = useClosedMetaTraders();
   const { known = asked } = told;
   const title = t(noAccountText(known, text));
   const connect = known === "known" && (
@@ -36,5 +38,7 @@ export function NoAccount({ text, hint, icon, inline = false, ...told }: NoAccou
       </>
     );
   if (known === "coming") return <LoadingState title={title} />;
-  return <EmptyState icon={icon} title={title} hint={known === "known" && hint && t(hint)} action={connect} />;
+  return (
+    <EmptyState icon={icon} title={title} hint={known === "known" && (closed ?? (hint && t(hint)))} action={connect} />
+  );
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { isClosedMetaTrader, useClosedMetaTraders } from "../controls/use-closed-metatraders";
 import { findBrokerSymbolMatch } from "../feeds/chart-data/broker-symbols";
 import { useKnownAccounts } from "../feeds/use-known-accounts";
 import { useAccountName } from "../state/accounts/account-name";
@@ -116,6 +117,7 @@ function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnec
   const isPending = known === "coming";
   const { lists, active, connections } = useKnownAccounts();
   const nameOf = useAccountName();
+  const closed = useClosedMetaTraders();
   const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
   if (!isPending && sym && sym !== symbol) {
     const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
@@ -126,8 +128,11 @@ function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnec
   );
   const isOffered = checked.some(({ handelbar }) => handelbar === "ja");
   // Don't search forever while the only accounts that might offer the symbol are disconnected.
-  if (!isPending && !isOffered && open.length > 0 && open.every(({ state }) => state !== "connected"))
-    return <EmptyState title={t("status.offline")} hint={open.map(nameOf).join(", ")} />;
+  if (!isPending && !isOffered && open.length > 0 && open.every(({ state }) => state !== "connected")) {
+    const others = open.filter((account) => !isClosedMetaTrader(account)).map(nameOf);
+    const hint = [others.join(", "), closed].map((text) => text && <p key={text}>{text}</p>);
+    return <EmptyState title={t("status.offline")} hint={hint} />;
+  }
   if (isPending || !isSure) return <LoadingState title={t("trade.checkingConnections")} />;
   return <EmptyState title={t(noAccountText(known, "trade.noConnectionForSymbol"), { symbol })} />;
 }

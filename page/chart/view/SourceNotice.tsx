@@ -2,6 +2,7 @@ import { ChartNoAxesCombined, TriangleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { ChartNotice } from "../../controls/ChartNotice";
 import { NoAccount } from "../../controls/NoAccount";
+import { useClosedMetaTraders } from "../../controls/use-closed-metatraders";
 import { useAccountName, useNameOfAccount } from "../../state/accounts/account-name";
 import { useAccountsKnown } from "../../state/accounts/accounts-known";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
@@ -17,10 +18,14 @@ import { useViewSources } from "./view-sources";
 /** Explains on the chart why it has no prices, or why candles are missing. */
 export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   const t = useT();
+  const closed = useClosedMetaTraders();
   const { cryptoBound, recoveryHint, gapAfter } = chart;
   if (!chart.hasBroker) return <NoBroker />;
-  if (chart.lacksSource)
-    return <Cover title={t("chart.noMatchingSourceTitle")} hint={t("chart.noMatchingSourceHint")} />;
+  if (chart.lacksSource) {
+    // Give both reasons, because nobody knows whether a closed account would have the symbol.
+    const hint = [closed, t("chart.noMatchingSourceHint")].filter(Boolean).join(" ");
+    return <Cover title={t("chart.noMatchingSourceTitle")} hint={hint} />;
+  }
   if (isUncharted(chart)) return <Uncharted chart={chart} />;
   if (!chart.hasRealCandles) return <Waiting />;
   if (gapAfter) return <Gap after={gapAfter} />;

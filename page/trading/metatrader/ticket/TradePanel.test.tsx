@@ -1055,6 +1055,13 @@ test("says that no account trades the symbol or is connected only after the brid
   await settle(10_000);
   expect(screen.getByText("Verbindung unterbrochen")).toBeTruthy();
   expect(screen.getByText("Broker A · Büro")).toBeTruthy();
+  const closed = { ...account("A"), label: "Büro", state: "terminal_not_running" };
+  act(() => BrokerStore.getState().setConnections([closed]));
+  expect(screen.getByText(/^Broker A · Büro: Starte MetaTrader/)).toBeTruthy();
+  // The other account may be the one with the symbol, so name it, too.
+  act(() => BrokerStore.getState().setConnections([closed, { ...account("B"), state: "stopped" }]));
+  expect(screen.getByText(/^Broker A · Büro: Starte MetaTrader/)).toBeTruthy();
+  expect(screen.getByText(/^Broker B/)).toBeTruthy();
   // A connected account trades the symbol, but the panel waits until the symbols are loaded again.
   const release = holdSymbolLoad();
   act(() => BrokerStore.getState().setConnectionSymbols("B", ["XAUUSD"]));
