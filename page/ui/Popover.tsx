@@ -39,6 +39,14 @@ export function Popover(props: PopoverProps) {
           sideOffset={4}
           collisionPadding={8}
           onEscapeKeyDown={onEscape}
+          onOpenAutoFocus={(event) => {
+            // Radix would focus the first button. If a button in the popover can cost money, focus the popover instead,
+            // so that an accidental Enter or Space doesn't send an order.
+            const popover = event.currentTarget as HTMLElement;
+            if (!popover.querySelector("[data-money]")) return;
+            event.preventDefault();
+            popover.focus();
+          }}
         >
           {typeof children === "function" ? children(() => change(false)) : children}
         </Kit.Content>
