@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Dialog, MovableDialog } from "./Dialog";
 import { keepDialogInside, keepDialogOnScreen, keepDialogPlaces } from "./dialog-position";
+import { TextField } from "./TextField";
 
 afterEach(cleanup);
 
@@ -80,6 +81,17 @@ it("a dialog stays open if one of its fields handles the Escape key", () => {
   expect(onClose).not.toHaveBeenCalled();
   fireEvent.keyDown(screen.getByLabelText("other"), { key: "Escape" });
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+it("typing replaces the text of the field that has the focus when the dialog opens, such as the last search", () => {
+  render(
+    <Dialog open onClose={() => {}} title="Indicators" closeLabel="Close">
+      <TextField label="Search" value="vwap" onChange={() => {}} autoFocus />
+    </Dialog>,
+  );
+  const search = screen.getByLabelText<HTMLInputElement>("Search");
+  expect(document.activeElement).toBe(search);
+  expect([search.selectionStart, search.selectionEnd]).toEqual([0, 4]);
 });
 
 it("a closed dialog gives the focus back to the element that had the focus before", async () => {

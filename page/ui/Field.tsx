@@ -26,6 +26,13 @@ export interface ControlProps {
   "aria-describedby"?: string;
 }
 
+/**
+ * The `ref` of a field with `autoFocus`. Selects the field's text once, when the field appears, so that typing replaces
+ * it. Don't select it in `onFocus`: the field also gets the focus when the user returns from another window, and the
+ * next letter would replace what the user has typed before.
+ */
+export const selectText = (field: HTMLInputElement | null): void => field?.select();
+
 interface Props extends FieldProps {
   children: (control: ControlProps) => ReactNode;
 }

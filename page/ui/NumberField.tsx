@@ -1,7 +1,7 @@
 import { createContext, type InputHTMLAttributes, type ReactNode, useContext, useState } from "react";
 import { classes } from "./classes";
 import { lastDecimalStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
-import { Field, type FieldProps, splitFieldProps } from "./Field";
+import { Field, type FieldProps, selectText, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
 import { type NumberFault, type NumberRules, readTyped, type Typed } from "./typed";
 
@@ -92,6 +92,7 @@ export function NumberField(props: NumberFieldProps) {
           className={classes(styles.box, styles.number, input.disabled && styles.disabled)}
         >
           <input
+            ref={input.autoFocus ? selectText : undefined}
             autoComplete="off"
             spellCheck={false}
             {...input}

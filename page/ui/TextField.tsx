@@ -1,7 +1,7 @@
 import { Eye, EyeOff } from "lucide-react";
 import { type InputHTMLAttributes, type ReactNode, type TextareaHTMLAttributes, useState } from "react";
 import { classes } from "./classes";
-import { Field, type FieldProps, splitFieldProps } from "./Field";
+import { Field, type FieldProps, selectText, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
 
 type Native<E> = Omit<E, "value" | "onChange" | "prefix" | "className" | "size">;
@@ -22,6 +22,7 @@ export function TextField(props: TextFieldProps) {
         <span className={classes(styles.box, input.disabled && styles.disabled)}>
           {prefix && <span className={styles.affix}>{prefix}</span>}
           <input
+            ref={input.autoFocus ? selectText : undefined}
             type="text"
             autoComplete="off"
             spellCheck={false}

@@ -257,7 +257,9 @@ test("a partial close sends half of the lots, and a full close sends no lots", a
   render(<PositionsPanel />);
   await settle();
   press("½");
-  expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.50");
+  const lot = screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" });
+  // The suggestion is selected, so that the user can type other lots at once.
+  expect([lot.value, lot.selectionStart, lot.selectionEnd]).toEqual(["0.50", 0, 4]);
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   expect(commands).toMatchObject([{ action: "close", ticket: "1", volume: 0.5 }]);
