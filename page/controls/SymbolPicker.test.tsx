@@ -90,6 +90,19 @@ test("if free text isn't allowed, the picker accepts only listed names, and uses
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
+test("a pair is found in every common spelling", async () => {
+  answers.set("First", async () => listOf("EURUSD.r", "BTCUSD", "GBPUSD"));
+  show();
+  await toggle();
+  const found = (text: string) => {
+    type(text);
+    return screen.queryAllByText(/^[A-Z]{6}(\.r)?$/, { selector: "section *" }).map((name) => name.textContent);
+  };
+  for (const typed of ["eurusd", "EUR/USD", "eur usd"]) expect(found(typed)).toEqual(["EURUSD.r"]);
+  for (const typed of ["btcusdt", "BTC/USDT", "btc usdt"]) expect(found(typed)).toEqual(["BTCUSD"]);
+  expect(found("#")).toEqual([]);
+});
+
 test("if a symbol isn't found in an incomplete list, the picker says that the list is incomplete", async () => {
   answers.set("First", async () => ({ ok: true, result: { symbols: [placeholderSymbol("GBPUSD")], truncated: true } }));
   answers.set("Second", async () => listOf("GBPUSD"));

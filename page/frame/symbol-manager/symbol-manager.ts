@@ -1,3 +1,4 @@
+import { listedName } from "../../state/accounts/symbols/instrument";
 import { type CatalogueSymbol, groupSymbolCatalogue } from "../../state/symbol-catalogue";
 import type { BrokerSymbol, Connection } from "../../state/types";
 import type { Lookup } from "../../texts";
@@ -43,7 +44,7 @@ export function matchesSymbolSearch(symbol: CatalogueSymbol, search: string): bo
     text = [symbol.name, symbol.description, symbol.category, symbol.sub].join("\n").toUpperCase();
     searchTexts.set(symbol, text);
   }
-  return text.includes(search.toUpperCase());
+  return text.includes(search.toUpperCase()) || text.includes(listedName(search));
 }
 
 export function catalogueEntryFromBridgeSymbol({ name, description, path, spread }: BrokerSymbol): CatalogueSymbol {

@@ -113,6 +113,13 @@ export function instrumentOf(symbol: string, record: Partial<BrokerSymbol> | nul
   return instrument;
 }
 
+/** Returns a typed name as the accounts' lists write it: EURUSD for "eur/usd", and BTCUSD for "btc usdt". */
+export const listedName = (typed: string): string =>
+  typed
+    .toUpperCase()
+    .replace(/(?<=\w)[ /-]/g, "")
+    .replace(/(?<=\w)USDT$/, "USD");
+
 /** Returns true if both names mean the same market. Orders must still use the exact name from the account's list. */
 export const isSameMarket = (one: string, other: string): boolean => instrumentOf(one).own === instrumentOf(other).own;
 

@@ -1,5 +1,6 @@
 import type { BrokerSymbol, Connection, SymbolBinding } from "../../types";
 import { loadConnections } from "../connections";
+import { listedName } from "./instrument";
 import { loadSymbols } from "./symbol-lists";
 
 /** The maximum number of rows for each connection. */
@@ -47,12 +48,15 @@ export function filterPickerSymbols(
   lists: SymbolLists,
   query: string,
 ): PickerGroup[] {
+  const listed = listedName(query);
+  const isFound = ({ name, description }: BrokerSymbol) =>
+    !query || includes(name, query) || includes(name, listed) || includes(description, query);
   return connections.map((connection) => {
     const symbols = lists.get(connection.id) ?? [];
     const rows: BrokerSymbol[] = [];
     for (const symbol of symbols) {
       if (rows.length === SYMBOL_PICKER_MAX_ROWS) break;
-      if (!query || includes(symbol.name, query) || includes(symbol.description, query)) rows.push(symbol);
+      if (isFound(symbol)) rows.push(symbol);
     }
     return { connection, rows, cut: rows.length === SYMBOL_PICKER_MAX_ROWS && symbols.length > rows.length };
   });
