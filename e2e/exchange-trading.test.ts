@@ -126,7 +126,7 @@ test("an order appears on the chart and in the list as soon as the exchange repo
 });
 
 test("coins are bought, offered at a price that is dragged, and sold", async () => {
-  const { page, world, ticket, order, button, drag } = await openExchangeDesk(["bitget"]);
+  const { page, world, ticket, order, button, drag, pill } = await openExchangeDesk(["bitget"]);
   const account = world.server.crypto.account("bitget");
   const coins = () => account.assets().find(({ coin }) => coin === "BTC")?.available ?? 0;
   await button(/^Bitget/).click();
@@ -156,6 +156,21 @@ test("coins are bought, offered at a price that is dragged, and sold", async () 
   await expect.poll(offers).toEqual([]);
   expect(coins()).toBe(left);
   expect(account.spot.coins.get("BTC")).toBe(left);
+
+  // The fee was paid in coins, so a tiny rest remains that can't be sold.
+  await pill("spot-average").waitFor();
+  await ticket.getByText("Market", { exact: true }).click();
+  await button(/^Guthaben/).click();
+  await order.click();
+  await pill("spot-average").waitFor({ state: "detached" });
+  expect(coins()).toBeGreaterThan(0);
+
+  // The smallest possible purchase has a line, too.
+  await ticket.getByText("Kaufen", { exact: true }).click();
+  await ticket.getByText("USD", { exact: true }).click();
+  await ticket.getByLabel("Betrag (USDT)").last().fill("5");
+  await order.click();
+  await pill("spot-average").waitFor();
 });
 
 test("at an untested exchange, the first order and the first close ask the user once each", async () => {

@@ -18,7 +18,10 @@ export interface SpotNews {
   /** Why the orders can't be read now. Null if they can be read. */
   fault: OrdersFault | null;
   rule: CryptoSymbolRule | null;
-  /** The average price at which the user bought the coins. 0 if there are no coins, or if some prices are unknown. */
+  /**
+   * The average price at which the user bought the coins. 0 if there are no coins that can be sold, or if some prices
+   * are unknown.
+   */
   average: number;
 }
 
@@ -44,13 +47,16 @@ export function useSpotNews({ exchange, pair }: SpotPair): SpotNews {
   const own = listedCoinOf(exchange, pair);
   const average = useMemo(() => {
     const holding = computeSpotFillPosition(bought?.fills ?? []);
+    // A sale of all coins often leaves a tiny rest that is too small to be sold. Such a rest needs no line. Compare it
+    // with half of the smallest order, because the smallest purchase costs slightly less than the user has typed.
+    if (holding.costBasis < (rule?.minTradeUsdt ?? 0) / 2) return 0;
     const assets = reply?.spot?.assets;
     if (!assets) return 0;
     const free = assets.find(({ coin }) => coin === own)?.available ?? 0;
     const sales = orders?.ok ? orders.orders.filter(({ side }) => side === "sell") : [];
     const held = sales.reduce((sum, order) => sum + openSizeOf(order), free);
     return explains(holding, held) ? holding.avgEntry : 0;
-  }, [bought, reply, orders, own]);
+  }, [bought, reply, orders, own, rule]);
   return useMemo(() => ({ orders, fault, rule, average }), [orders, fault, rule, average]);
 }
 
