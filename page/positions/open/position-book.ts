@@ -30,8 +30,9 @@ export class PositionBook {
 
   take(told: PositionsByAccount): void {
     this._told = told;
+    const former = this.rows;
     this.rows = [...told.values()].flatMap(({ rows }) => rows);
-    const seen = this._learn();
+    const seen = this._learn(former);
     for (const key of this._learned.keys()) if (!seen.has(key)) this._learned.delete(key);
   }
 
@@ -77,16 +78,17 @@ export class PositionBook {
    * Gives each new position a fixed place in the table, and calculates how much each position's profit changes with the
    * price. Returns the keys of all positions with a ticket.
    */
-  private _learn(): Set<string> {
+  private _learn(former: readonly MtPosition[]): Set<string> {
     const seen = new Set<string>();
     this._held = new Set(this.rows.map(({ connectionId, symbol }) => quoteKey(connectionId, symbol ?? "")));
     // Delete the prices of symbols without positions. They would be outdated when the user opens a new position.
     for (const key of this._quotes.keys()) if (!this._held.has(key)) this._quotes.delete(key);
-    for (const { connectionId, ticket, openPrice, currentPrice, profit, volume } of this.rows) {
+    for (const row of this.rows) {
+      const { connectionId, ticket, openPrice, currentPrice, profit, volume } = row;
       if (ticket === null) continue;
       const key = ticketKey(connectionId, ticket);
       seen.add(key);
-      if (!this._places.has(key)) this._places.set(key, this._nextPlace++);
+      if (!this._places.has(key)) this._places.set(key, this._placeOfWhole(row, former) ?? this._nextPlace++);
       if (openPrice === null || currentPrice === null || profit === null) continue;
       const last = this._learned.get(key);
       this._learned.set(key, {
@@ -97,6 +99,20 @@ export class PositionBook {
       });
     }
     return seen;
+  }
+
+  /**
+   * After a partial close, MetaTrader 4 lists the rest of the position with a new ticket. Returns the place of the whole
+   * position, so that its rest stays there. Returns undefined if the row isn't such a rest.
+   */
+  private _placeOfWhole(rest: MtPosition, former: readonly MtPosition[]): number | undefined {
+    const whole = former.find(
+      (row) =>
+        (["connectionId", "symbol", "type", "openPrice"] as const).every((field) => row[field] === rest[field]) &&
+        Number(row.volume) > Number(rest.volume) &&
+        !this.rows.some(({ connectionId, ticket }) => connectionId === row.connectionId && ticket === row.ticket),
+    );
+    return whole?.ticket ? this._places.get(ticketKey(whole.connectionId, whole.ticket)) : undefined;
   }
 }
 

@@ -71,8 +71,10 @@ export class PositionDesk {
       const part = partialLot(typed, volume, terms);
       if ("fault" in part) return this._say(part);
       const press = { panelId: this._panelId, isWanted, onWanted: () => void this.closePart(row, part.lot, true) };
-      // Close the lot field, because the typed lots were meant for the position before this partial close.
-      if (await closePositionPart({ connectionId, ticket }, press, part.lot, volume)) this.edit(null);
+      if (!(await closePositionPart({ connectionId, ticket }, press, part.lot, volume))) return;
+      // Close the lot field, because the typed lots were meant for the position before this partial close. But keep the
+      // lot field of another position, which the user may have opened in the meantime.
+      if (this.state.getState().editing === ticketKey(connectionId, ticket)) this.edit(null);
     });
   }
 

@@ -357,6 +357,43 @@ test("after a partial close, the next one must wait until the list shows the sma
   expect(commands.map(({ volume }) => volume)).toEqual([0.5, 0.25, 0.25]);
 });
 
+test("on MetaTrader 4, the rest of a partly closed position keeps its row, and is closed by its new ticket", async () => {
+  const [account] = BrokerStore.getState().connections as [Connection];
+  BrokerStore.getState().setConnections([{ ...account, platform: "mt4" }]);
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  await settle();
+  // The account still lists the old ticket, and the broker would refuse to close it. So only the other row has a button.
+  expect(screen.getAllByRole("button", { name: "Schliessen" })).toHaveLength(1);
+  // Meanwhile, the user begins to close a part of the other position.
+  press("½");
+  held = [held[1] as object, position("3", { volume: 0.5 })];
+  await settle(3000);
+  press("Abbrechen — nichts wird geschlossen");
+  press("Schliessen");
+  await settle();
+  expect(commands.map(({ ticket }) => ticket)).toEqual(["1", "3"]);
+});
+
+test("on MetaTrader 4, the error of a failed close stays when the rest of the position gets its new ticket", async () => {
+  const [account] = BrokerStore.getState().connections as [Connection];
+  BrokerStore.getState().setConnections([{ ...account, platform: "mt4" }]);
+  render(<PositionsPanel />);
+  await settle();
+  press("½");
+  press("Teilschluss mit diesem Lot-Wert ausführen");
+  // The account's list is so late that the buttons no longer wait for it.
+  await settle(5000);
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10013" } });
+  press("Schliessen");
+  await settle();
+  held = [held[1] as object, position("3", { volume: 0.5 })];
+  await settle(4000);
+  expect(toast.list()).toMatchObject([{ tone: "error" }]);
+});
+
 test.each(["by mouse", "by Enter"])(
   "after a press on ½ with the mouse and a partial close %s, accidental key presses can't close another part",
   async (way) => {

@@ -1,6 +1,9 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
 import { accountNewsNow, changeMtPosition, followAccounts } from "../../../state/accounts/account-news";
 import { type MtPosition, ticketKey } from "../../../state/accounts/mt-position";
+import { LIST_LAG_MS } from "../../../state/server/list-lag";
+import { wait } from "../../../state/wait";
+import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { formatLots, formatPrice } from "../../../ui";
 import { askFirst } from "../../commands/ask-first";
@@ -20,8 +23,7 @@ import {
   notInList,
 } from "./mt-commands";
 import { mayBeClosing, OpenCommandsStore } from "./open-commands";
-import type { PositionId } from "./part-closes";
-import { markPartClosed } from "./part-closes";
+import { markPartClosed, PartClosesStore, type PositionId } from "./part-closes";
 import { commandName, sendCommand } from "./send-command";
 
 /** How the user asked to close a position. */
@@ -52,13 +54,13 @@ export const closePosition = (position: PositionId, press: ClosePress): Promise<
   });
 
 /** `before` is the position's volume that the list showed when the user asked to close a part of it. */
-export const closePositionPart = (
+export async function closePositionPart(
   position: PositionId,
   press: ClosePress,
   volume: number,
   before: number | null,
-): Promise<boolean> =>
-  close(position, press, {
+): Promise<boolean> {
+  const isSent = await close(position, press, {
     action: "part",
     size: volume,
     send: (close) => closeMtPartial({ ...close, volume }),
@@ -66,6 +68,16 @@ export const closePositionPart = (
       t("trade.feedbackSuccess", { side: t("positions.close"), volume: formatLots(volume), symbol, message }),
     settle: () => markPartClosed(position, before),
   });
+  // MetaTrader 4 gives the rest of the position a new ticket, and refuses all commands for the old one. So block the
+  // position's buttons until the account lists the rest.
+  if (isSent && isMt4(position)) {
+    const until = steadyNow() + LIST_LAG_MS;
+    while (heldPosition(position)?.volume === before && steadyNow() < until) await wait(LOOK_PAUSE_MS);
+  }
+  return isSent;
+}
+
+const LOOK_PAUSE_MS = 100;
 
 export const movePositionLevel = (
   position: PositionId,
@@ -139,10 +151,16 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
 }
 
 /** Corrects the failure message if the position is closed after all, for example by its stop. */
-const correctOnceGone = (position: PositionId, panelId: string): void =>
-  correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
+function correctOnceGone(position: PositionId, panelId: string): void {
+  const key = ticketKey(position.connectionId, position.ticket);
+  // If the ticket disappears after a partial close on MetaTrader 4, the rest is still open under a new ticket.
+  if (isMt4(position) && PartClosesStore.getState().before.has(key)) return;
+  correctLater(panelId, key, (say) =>
     followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
   );
+}
+
+const isMt4 = ({ connectionId }: PositionId): boolean => targetById(connectionId)?.platform === "mt4";
 
 /** Closes the position without a question. Call this only after the user has confirmed all warnings. */
 async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
