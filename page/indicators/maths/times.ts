@@ -20,7 +20,7 @@ export function periodStart(time: number, period: Period): number {
 }
 
 /** Returns a function that converts a bar's time to UTC. The time of a daily or longer bar is already its UTC date. */
-export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (time: number) => number {
+function periodClock(barsAhead: BarsAhead | null, timeframe: string): (time: number) => number {
   const ahead = aheadOfNames(barsAhead, timeframe);
   return (time) => utcOfBarTime(time, ahead);
 }
@@ -29,7 +29,7 @@ export function periodClock(barsAhead: BarsAhead | null, timeframe: string): (ti
  * Returns the start of the period that contains a bar's time. Both times are in the time zone of the chart's bars,
  * which may not be UTC.
  */
-export function periodBegin(time: number, period: Period, barsAhead: BarsAhead | null, timeframe: string): number {
+function periodBegin(time: number, period: Period, barsAhead: BarsAhead | null, timeframe: string): number {
   const ahead = aheadOfNames(barsAhead, timeframe);
   return barTimeOf(periodStart(utcOfBarTime(time, ahead), period), ahead);
 }

@@ -2,32 +2,30 @@ import { useEffect, useMemo, useReducer } from "react";
 import type { ChartOverlayProps } from "../../chart/contract";
 import { quietly } from "../../chart/kit";
 import { useSeriesLayer } from "../../chart/series-layer";
-import { useBarsAhead } from "../../chart/use-bars-ahead";
 import { useT } from "../../texts";
-import { periodBegin, periodClock } from "../maths/times";
+import { periodStart } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { createProfileLayer, type ShownProfiles } from "./profile-layer";
 import { type ProfileOverlaySettings, useProfileOverlaySettings } from "./profile-store";
 
 /** Shows behind the candles how much was traded at each price. */
 export function VolumeProfile(chart: ChartOverlayProps) {
-  const { panelId, timeframe, look, barsTick, chartVersion } = chart;
+  const { panelId, look, barsTick, chartVersion } = chart;
   const settings = useProfileOverlaySettings(panelId);
   const { bereich } = settings;
   const viewTick = useViewTick(chart, bereich === "sichtbar");
-  const barsAhead = useBarsAhead(chart);
   // The bars and the view change in place, so `barsTick` and `viewTick` tell when to calculate the profiles again.
   const profiles = useMemo(
-    () => profilesOf(chart, bereich, periodClock(barsAhead, timeframe)),
-    [chart.barsRef, bereich, barsAhead, timeframe, barsTick, viewTick, chartVersion],
+    () => profilesOf(chart, bereich),
+    [chart.barsRef, bereich, barsTick, viewTick, chartVersion],
   );
   const name = useT()("profilOverlay.toggleLabel");
   const { need, barsRef } = chart;
   useEffect(() => {
     const newest = barsRef.current.at(-1);
     const period = PERIODS[bereich];
-    need(name, period && newest ? { since: periodBegin(newest.time, period, barsAhead, timeframe) } : null);
-  }, [need, barsRef, name, bereich, barsAhead, timeframe, barsTick]);
+    need(name, period && newest ? { since: periodStart(newest.time, period) } : null);
+  }, [need, barsRef, name, bereich, barsTick]);
   useEffect(() => () => void need(name, null), [need, name]);
   const { text } = look.colours;
   const { background } = look.design;
@@ -52,17 +50,13 @@ const PERIODS = {
   jeMonat: "monat",
 } as const;
 
-function profilesOf(
-  { barsRef, chartRef, visibleBars }: ChartOverlayProps,
-  bereich: ProfileOverlaySettings["bereich"],
-  utcOf: (time: number) => number,
-) {
+function profilesOf({ barsRef, chartRef, visibleBars }: ChartOverlayProps, bereich: ProfileOverlaySettings["bereich"]) {
   const bars = barsRef.current;
   if (bereich === "jeTag" || bereich === "jeWoche" || bereich === "jeMonat")
-    return { sessions: buildSessionProfiles(bars, PERIODS[bereich], utcOf) };
+    return { sessions: buildSessionProfiles(bars, PERIODS[bereich]) };
   const isDrawn = Boolean(quietly(() => chartRef.current?.timeScale().getVisibleRange()));
   return {
-    single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown", utcOf)),
+    single: computeOverlayProfile(selectProfileBars(bars, bereich, isDrawn ? visibleBars() : "unknown")),
   };
 }
 

@@ -14,10 +14,8 @@ const MAX_SESSIONS = 60;
 const BARS_WITHOUT_VIEW = 300;
 
 /** Returns true if the first candle's day, week or month began earlier, so that a profile of it would be incomplete. */
-const isCut = (candles: readonly Candle[], period: Period, utcOf: (time: number) => number): boolean => {
-  const first = utcOf(candles[0]?.time ?? 0);
-  return first > periodStart(first, period);
-};
+const isCut = ([first]: readonly Candle[], period: Period): boolean =>
+  first !== undefined && first.time > periodStart(first.time, period);
 
 /**
  * Returns the candles for a single profile, or none if the day or week began before the first candle. `view` is the
@@ -27,14 +25,13 @@ export function selectProfileBars(
   candles: readonly Candle[],
   bereich: "sichtbar" | "tag" | "woche",
   view: BarRange | null | "unknown",
-  utcOf = (time: number) => time,
 ): readonly Candle[] {
   const last = candles.at(-1);
   if (!last) return [];
   if (bereich !== "sichtbar") {
-    const start = periodStart(utcOf(last.time), bereich);
-    const before = candles.findLastIndex(({ time }) => utcOf(time) < start);
-    return before < 0 && isCut(candles, bereich, utcOf) ? [] : candles.slice(before + 1);
+    const start = periodStart(last.time, bereich);
+    const before = candles.findLastIndex(({ time }) => time < start);
+    return before < 0 && isCut(candles, bereich) ? [] : candles.slice(before + 1);
   }
   if (view === "unknown") return candles.slice(-BARS_WITHOUT_VIEW);
   return view ? candles.slice(view.from, view.to + 1) : [];
@@ -50,14 +47,10 @@ export function computeOverlayProfile(candles: readonly Candle[]): OverlayProfil
 }
 
 /** Returns a profile for each day, week or month. Leaves out the first one if its earliest candles are missing. */
-export function buildSessionProfiles(
-  candles: readonly Candle[],
-  mode: "tag" | "woche" | "monat",
-  utcOf = (time: number) => time,
-): SessionProfile[] {
+export function buildSessionProfiles(candles: readonly Candle[], mode: "tag" | "woche" | "monat"): SessionProfile[] {
   if (!hasVolume(candles)) return [];
-  const { stufe, profile } = computeSessionProfiles(candles, mode, { utcOf });
-  const whole = profile.slice(isCut(candles, mode, utcOf) ? 1 : 0);
+  const { stufe, profile } = computeSessionProfiles(candles, mode);
+  const whole = profile.slice(isCut(candles, mode) ? 1 : 0);
   return whole.slice(-MAX_SESSIONS).map((session) => ({
     ...drawable(session, stufe),
     von: session.von,

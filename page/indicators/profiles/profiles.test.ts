@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../chart/contract";
 import type { Candle } from "../../state/types";
 import { testBars } from "../engine/test-bars";
-import { type Period, periodBegin, periodClock } from "../maths/times";
+import { type Period, periodStart } from "../maths/times";
 import { buildSessionProfiles, computeOverlayProfile, selectProfileBars } from "./overlay-profiles";
 import { computePriceStepProfile, profilePriceStep } from "./price-steps";
 import { ProfileOverlayStore, sanitizeProfileOverlayConfig } from "./profile-store";
@@ -55,15 +55,6 @@ test.each([
   ["it includes steps without volume between two others", [bar(0, 0, 5), bar(3, 3, 5)], { val: 0, vah: 4 }],
   ["it is the lowest step if there is no volume", steps(0, 0, 0), { poc: 0.5, val: 0, vah: 1 }],
 ])("value area: %s", (_, candles, expected) => expect(computePriceStepProfile(candles, 1)).toMatchObject(expected));
-
-test("the day begins at midnight UTC, whatever the account's clock says", () => {
-  const hours = (ahead: number) =>
-    Array.from({ length: 60 }, (_, at) => bar(at, at, 1, START + at * 3600 + ahead * 3600));
-  const clock = (ahead: number) => periodClock(ahead * 3600, "H1");
-  const daysOf = (ahead: number) => buildSessionProfiles(hours(ahead), "tag", clock(ahead)).map(({ poc }) => poc);
-  expect(daysOf(3)).toEqual(daysOf(0));
-  expect(selectProfileBars(hours(3), "tag", null, clock(3))).toHaveLength(12);
-});
 
 test.each([
   ["a coin that lost almost all of its value", [bar(20, 50, 1, START), bar(0.00005, 0.00006, 1, START + DAY)]],
@@ -124,12 +115,12 @@ test.each([
   ["M1", 60],
   ["M5", 300],
   ["M15", 900],
-])("%s: no profile is drawn for a day, week or month with missing bars", (timeframe, seconds) => {
+])("%s: no profile is drawn for a day, week or month with missing bars", (_, seconds) => {
   const all = testBars(12_000, seconds);
   const newest = all.at(-1)?.time ?? 0;
   for (const count of [500, 1100, 1700, 5000, 9000]) {
     const bars = all.slice(-count);
-    const holds = (period: Period) => (bars[0]?.time ?? 0) <= periodBegin(newest, period, 0, timeframe);
+    const holds = (period: Period) => (bars[0]?.time ?? 0) <= periodStart(newest, period);
     for (const range of ["tag", "woche"] as const) {
       const [shown, whole] = [bars, all].map((of) => computeOverlayProfile(selectProfileBars(of, range, null)));
       expect(shown).toEqual(holds(range) ? whole : null);
@@ -142,11 +133,12 @@ test.each([
   }
 });
 
-test("the profile of a week requests all candles of the week", () => {
+test("the profile of a week requests all candles since Monday at midnight by the account's clock", () => {
   const need = vi.fn();
   const refs = { barsRef: { current: [bar(1, 2, 1, START)] }, chartRef: {}, seriesRef: {} };
   const look = { colours: {}, design: {} };
-  const chart = { ...refs, look, need, panelId: "week", timeframe: "H1" } as unknown as ChartOverlayProps;
+  const account = { timeframe: "H1", brokerBinding: { connectionId: "mt5-1" } };
+  const chart = { ...refs, ...account, look, need, panelId: "week" } as unknown as ChartOverlayProps;
   ProfileOverlayStore.getState().setzen("week", { bereich: "woche" });
   renderHook(() => VolumeProfile(chart));
   expect(need).toHaveBeenCalledWith(expect.anything(), { since: START - 2 * DAY });

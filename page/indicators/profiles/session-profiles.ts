@@ -15,25 +15,20 @@ export interface SessionOptions {
   vonH?: number;
   bisH?: number;
   vaAnteil?: number;
-  /**
-   * Converts the time of a candle to UTC. Needed for a broker's candles, because their times are in the broker's time
-   * zone. Default: the times are already in UTC.
-   */
-  utcOf?: (time: number) => number;
 }
 
 /** Returns one profile for each session, the oldest first. All profiles have the same price step. */
 export function computeSessionProfiles(
   candles: readonly Candle[],
   mode: SessionMode,
-  { stufe, vonH, bisH, vaAnteil, utcOf = (time) => time }: SessionOptions = {},
+  { stufe, vonH, bisH, vaAnteil }: SessionOptions = {},
 ): { stufe: number; profile: SessionProfileResult[] } {
   const last = candles.at(-1);
   if (!last) return { stufe: 1, profile: [] };
   const step = fittingStep(stufe ?? profilePriceStep(last.close), candles);
   const sessions = new Map<string, Candle[]>();
   for (const candle of candles) {
-    const key = sessionKeyForBar({ time: utcOf(candle.time) }, mode, vonH, bisH);
+    const key = sessionKeyForBar(candle, mode, vonH, bisH);
     if (key === null) continue;
     const session = sessions.get(key);
     if (session) session.push(candle);
