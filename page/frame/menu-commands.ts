@@ -70,7 +70,7 @@ const COMMANDS: ReadonlyMap<string, () => void> = new Map<string, () => void>([
   ["tools.aiForecast", openPanel("ai")],
   ["tools.calendar", openPanel("calendar")],
   ["tools.news", openPanel("news")],
-  ["tools.journal", openPanel("coach")],
+  ["tools.journal", openPanel("tagebuch")],
   ["broker.connect", () => openDialog("connect", "home")],
   ["broker.manage", () => openDialog("connect", "manage")],
   ["bridge.status", () => openDialog("connect", "status")],
