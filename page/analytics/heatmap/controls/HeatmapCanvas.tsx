@@ -25,7 +25,6 @@ interface Point {
 const REREAD_MS = 1000;
 const LINE_PX = 16;
 const BOX_PX = 8;
-const BOX_WIDTH = 170;
 const GAP = 16;
 
 export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, children }: Props<R>) {
@@ -68,9 +67,8 @@ export function HeatmapCanvas<R = Reading>({ heatmap, panelId, label, read, chil
   );
 }
 
-/** Returns the position of the tooltip: right of and below the pointer, or on the other side if there is no room. */
-function placeTooltip({ x, y, width, height }: Point, boxHeight: number): { left: number; top: number } {
-  const beside = (at: number, size: number, room: number) =>
-    Math.max(0, at + GAP + size <= room ? at + GAP : at - GAP - size);
-  return { left: beside(x, BOX_WIDTH, width), top: beside(y, boxHeight, height) };
+/** Returns the position of the tooltip: on the side with more room, and below the pointer if there is room for it. */
+function placeTooltip({ x, y, width, height }: Point, boxHeight: number) {
+  const top = y + GAP + boxHeight <= height ? y + GAP : Math.max(0, y - GAP - boxHeight);
+  return x < width / 2 ? { left: x + GAP, top } : { right: width - x + GAP, top };
 }
