@@ -101,6 +101,17 @@ test("notes are loaded back to the opening of the oldest position, even if that 
   expect(server.asked).toContain("GET /api/personal-journal/notiz?tage=180");
 });
 
+test("the sum of all trades isn't shown above the trades that the user searches for", async () => {
+  const sum = { waehrung: "USD", summe: -23_925.12, trefferquote: 0.42, profitFaktor: 0.81, maxDrawdown: 25_453.27 };
+  analysis = () => ({ positionen: [POSITION], abgeschlossen: 1, offen: 0, kennzahlen: [sum] });
+  await open();
+  const sums = () => screen.queryAllByText(/23.925/).length;
+  expect(sums()).toBe(1);
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "eur" } });
+  await pass(10);
+  expect([sums(), screen.queryAllByText("EURUSD").length]).toEqual([0, 1]);
+});
+
 test("if the accounts' names can't be loaded, they are requested again automatically", async () => {
   const names = accounts;
   accounts = () => Promise.reject(502);

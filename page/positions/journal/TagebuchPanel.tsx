@@ -5,7 +5,7 @@ import { Missing } from "../../controls/Missing";
 import type { JournalAnalysis, JournalScreenshot } from "../../state/server/journal-routes";
 import { useToday } from "../../state/use-now";
 import { useT } from "../../texts";
-import { formatShortDateTime, formatTimeOfDay } from "../../texts/times";
+import { formatDateTime, formatTimeOfDay } from "../../texts/times";
 import {
   Cut,
   ErrorState,
@@ -74,7 +74,14 @@ export function TagebuchPanel() {
         />
       </PanelToolbar>
       {analysis && error && <Notice tone="warning">{t(error)}</Notice>}
-      {analysis && <Summary analysis={analysis} isLoading={isLoading} missing={journal.missing} />}
+      {analysis && (
+        <Summary
+          analysis={analysis}
+          isFiltered={search.trim() !== ""}
+          isLoading={isLoading}
+          missing={journal.missing}
+        />
+      )}
       <PanelBody className={styles.trades}>
         {analysis ? (
           <JournalTable
@@ -102,10 +109,12 @@ export function TagebuchPanel() {
 
 interface SummaryProps extends Pick<Journal, "isLoading" | "missing"> {
   analysis: JournalAnalysis;
+  /** True if the table shows only the trades that the user searches for. */
+  isFiltered: boolean;
 }
 
 /** Shows the journal's key figures, separately for each currency, because dollars and euros can't be added up. */
-function Summary({ analysis, isLoading, missing }: SummaryProps) {
+function Summary({ analysis, isFiltered, isLoading, missing }: SummaryProps) {
   const t = useT();
   const today = useToday();
   const { abgeschlossen, offen, kennzahlen, standIso, positionen } = analysis;
@@ -116,21 +125,26 @@ function Summary({ analysis, isLoading, missing }: SummaryProps) {
   );
   return (
     <div className={styles.summary}>
-      <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
-      <Figure name={t("tagebuch.offen")}>{offen}</Figure>
-      {Number.isFinite(first) && <Figure name={t("tagebuch.seit")}>{formatShortDateTime(first)}</Figure>}
-      {kennzahlen.map(({ waehrung, summe, trefferquote, profitFaktor, maxDrawdown }) => (
-        <Fragment key={waehrung}>
-          <Figure name={t("tagebuch.summe")} className={(summe ?? 0) >= 0 ? styles.gain : styles.loss}>
-            {formatProfit(summe)} {waehrung}
-          </Figure>
-          <Figure name={t("tagebuch.trefferquote")}>
-            {trefferquote === null ? "—" : `${Math.round(trefferquote)} %`}
-          </Figure>
-          <Figure name={t("tagebuch.profitFaktor")}>{profitFaktor ?? "—"}</Figure>
-          <Figure name={t("tagebuch.maxDrawdown")}>{formatMoney(maxDrawdown)}</Figure>
-        </Fragment>
-      ))}
+      {/* The figures are those of all trades. Beside a filtered table, they would look like those of its rows. */}
+      {!isFiltered && (
+        <>
+          <Figure name={t("tagebuch.abgeschlossen")}>{abgeschlossen}</Figure>
+          <Figure name={t("tagebuch.offen")}>{offen}</Figure>
+          {Number.isFinite(first) && <Figure name={t("tagebuch.seit")}>{formatDateTime(first)}</Figure>}
+          {kennzahlen.map(({ waehrung, summe, trefferquote, profitFaktor, maxDrawdown }) => (
+            <Fragment key={waehrung}>
+              <Figure name={t("tagebuch.summe")} className={(summe ?? 0) >= 0 ? styles.gain : styles.loss}>
+                {formatProfit(summe)} {waehrung}
+              </Figure>
+              <Figure name={t("tagebuch.trefferquote")}>
+                {trefferquote === null ? "—" : `${Math.round(trefferquote)} %`}
+              </Figure>
+              <Figure name={t("tagebuch.profitFaktor")}>{profitFaktor ?? "—"}</Figure>
+              <Figure name={t("tagebuch.maxDrawdown")}>{formatMoney(maxDrawdown)}</Figure>
+            </Fragment>
+          ))}
+        </>
+      )}
       <Missing names={missing} />
       <span className={styles.state}>
         {isLoading ? t("tagebuch.laedt") : t("tagebuch.stand", { zeit: formatTimeOfDay(standIso, today) })}
