@@ -22,6 +22,31 @@ test("clearing a chart removes all drawings that it shows, including those of cl
   expect(left()).toEqual(all);
 });
 
+test("clearing the drawings keeps those of a chart behind another tab", () => {
+  DrawingsStore.setState({ drawings: [] });
+  const points = [{ time: 1, price: 1 }];
+  DrawingsStore.getState().addDrawing({
+    type: "horizontal",
+    panelId: "behind",
+    symbol: "BTCUSD",
+    points,
+    color: "#fff",
+  });
+  const container = document.createElement("div");
+  renderHook(() => {
+    const refs = usePanelRefs();
+    refs.containerRef.current = container;
+    usePanelLife(refs, "behind", "BTCUSD");
+  });
+  const left = () => DrawingsStore.getState().drawings.length;
+  sendEvent("brantel:clear-drawings");
+  expect(left()).toBe(1);
+  document.body.append(container);
+  sendEvent("brantel:clear-drawings");
+  expect(left()).toBe(0);
+  container.remove();
+});
+
 test("Ctrl+Z undoes only changes of drawings that a visible chart shows", () => {
   installDrawingUndoHotkeys();
   DrawingsStore.setState({ drawings: [], vergangenheit: [] });

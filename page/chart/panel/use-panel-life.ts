@@ -18,7 +18,10 @@ export function usePanelLife({ containerRef, lastInputMsRef }: PanelRefs, panelI
     (drawing: Drawing) => drawingVisibleInPanel(drawing, panelId, symbol, SymbolGroupStore.getState().panelGroups),
     [panelId, symbol],
   );
-  useEvent("brantel:clear-drawings", () => DrawingsStore.getState().clear(isShown));
+  useEvent("brantel:clear-drawings", () => {
+    // Keep the drawings of a chart behind another tab, because the user wouldn't notice that they are lost.
+    if (containerRef.current?.isConnected !== false) DrawingsStore.getState().clear(isShown);
+  });
   useEffect(() => {
     // A chart behind another tab stays mounted, but its element isn't in the document. The user can't see the drawings
     // on such a chart, so return false for them.
