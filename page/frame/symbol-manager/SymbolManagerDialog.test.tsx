@@ -79,6 +79,16 @@ test.each([
   },
 );
 
+test("a German name finds a symbol that the broker describes in English", () => {
+  BrokerStore.getState().setSymbols([
+    { ...placeholderSymbol("XAGUSD.m"), description: "Silver vs US Dollar" },
+    { ...placeholderSymbol("XAUUSD.m"), description: "Gold vs US Dollar" },
+  ]);
+  render(<SymbolManagerDialog open onClose={() => {}} />);
+  search("Silber");
+  expect(screen.getAllByText(/^XA.USD/).map(({ textContent }) => textContent)).toEqual(["XAGUSD.m"]);
+});
+
 test("a symbol from the market list isn't linked to an account", () => {
   BrokerStore.getState().setBinding("USOIL", { connectionId: "Near", broker: "", platform: "" });
   render(<SymbolManagerDialog open onClose={() => {}} />);

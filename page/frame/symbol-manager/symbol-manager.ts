@@ -1,4 +1,5 @@
 import { listedName } from "../../state/accounts/symbols/instrument";
+import { wellKnownDescription } from "../../state/accounts/symbols/well-known-description";
 import { type CatalogueSymbol, groupSymbolCatalogue } from "../../state/symbol-catalogue";
 import type { BrokerSymbol, Connection } from "../../state/types";
 import type { Lookup } from "../../texts";
@@ -41,7 +42,8 @@ export function matchesSymbolSearch(symbol: CatalogueSymbol, search: string): bo
   let text = searchTexts.get(symbol);
   if (text === undefined) {
     // Join the fields with line feeds. The user can't type a line feed, so a search can't match across two fields.
-    text = [symbol.name, symbol.description, symbol.category, symbol.sub].join("\n").toUpperCase();
+    const { name, description, category, sub } = symbol;
+    text = [name, description, category, sub, wellKnownDescription(name)].join("\n").toUpperCase();
     searchTexts.set(symbol, text);
   }
   return text.includes(search.toUpperCase()) || text.includes(listedName(search));

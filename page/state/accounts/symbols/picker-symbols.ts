@@ -2,6 +2,7 @@ import type { BrokerSymbol, Connection, SymbolBinding } from "../../types";
 import { loadConnections } from "../connections";
 import { listedName } from "./instrument";
 import { loadSymbols } from "./symbol-lists";
+import { wellKnownDescription } from "./well-known-description";
 
 /** The maximum number of rows for each connection. */
 export const SYMBOL_PICKER_MAX_ROWS = 60;
@@ -50,7 +51,9 @@ export function filterPickerSymbols(
 ): PickerGroup[] {
   const listed = listedName(query);
   const isFound = ({ name, description }: BrokerSymbol) =>
-    !query || includes(name, query) || includes(name, listed) || includes(description, query);
+    !query ||
+    includes(name, listed) ||
+    [name, description, wellKnownDescription(name)].some((text) => includes(text, query));
   return connections.map((connection) => {
     const symbols = lists.get(connection.id) ?? [];
     const rows: BrokerSymbol[] = [];
