@@ -24,7 +24,7 @@ test("the coach gets the chart's data, and its suggested actions run only after 
   expect(context.positions?.length).toBeGreaterThan(0);
 
   world.server.coach.next.push(
-    "Schau dir Bitcoin an.\nAKTIONEN: trade.closeAll | auth.logout | chart.open:btcusd:m15 | trade.quickBuy",
+    "## Idee\nSchau dir **Bitcoin** an.\n**AKTIONEN:** trade.closeAll | auth.logout | chart.open:btcusd:m15 | trade.quickBuy",
   );
   await field.fill("Was sonst?");
   await field.press("Enter");
@@ -36,7 +36,7 @@ test("the coach gets the chart's data, and its suggested actions run only after 
       .getByRole("button")
       .count(),
   ).toBe(1);
-  expect(await log.textContent()).not.toContain("AKTIONEN");
+  expect(await log.textContent()).toMatch(/:Idee\nSchau dir Bitcoin an\.$/);
   const bitcoin = page.locator('[data-tagebuch-symbol="BTCUSD"]');
   expect(await bitcoin.count()).toBe(0);
   await offer.click();

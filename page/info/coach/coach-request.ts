@@ -53,8 +53,14 @@ export async function askCoach(request: Omit<CoachRequest, "locale" | "experienc
   const { text, truncated, calendarSkipped } = isRecord(answer) ? answer : {};
   if (!textOrNull(text)?.trim()) throw new Error("the coach said nothing");
   const warnings = [truncated && "coach.warnTruncated", calendarSkipped && "coach.warnCalendarSkipped"];
-  return { text: text as string, warnings: warnings.filter((key) => typeof key === "string") };
+  return { text: withoutMarks(text as string), warnings: warnings.filter((key) => typeof key === "string") };
 }
+
+/**
+ * Removes the "#" before headings and the "**" around bold words. AI models like to write them, but the page shows plain
+ * text. They also hide the keyword of a line with suggestions.
+ */
+const withoutMarks = (text: string) => text.replace(/^#{1,6} +/gm, "").replace(/\*\*(.+?)\*\*/g, "$1");
 
 /** Returns the text key of an error message. Messages from the server itself are never shown. */
 export function coachFailure(error: unknown): string {
