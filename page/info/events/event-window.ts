@@ -76,7 +76,7 @@ interface Rules<E, S> {
  * Returns the checked window, or null if the answer is invalid. A single invalid event makes the whole answer invalid,
  * because then the other events can't be trusted either.
  */
-export function checkWindow<E extends { eventId: string; quelle: string }, S extends { quelle: string }>(
+export function checkWindow<E extends { eventId: string; quelle: string; titel: string }, S extends { quelle: string }>(
   answer: unknown,
   von: string,
   bis: string,
@@ -98,7 +98,17 @@ export function checkWindow<E extends { eventId: string; quelle: string }, S ext
   if (zustand === "vorhanden" && isEmpty) return null;
   if (zustand === "leer_belegt" && !(isWhole && isEmpty)) return null;
   const incomplete = ereignisse.length === MAX_EVENTS || !isWhole || lacksSources(rest);
-  return { ...rest, ereignisse, quellen, incomplete };
+  return { ...rest, ereignisse: ereignisse.map(withPlainTitle), quellen, incomplete };
+}
+
+/**
+ * News agencies write some characters of a headline as codes of HTML, such as "&amp;" and "&#39;". Replaces the codes by
+ * their characters. Tags stay as they are, so the title is still a plain text.
+ */
+function withPlainTitle<E extends { titel: string }>(event: E): E {
+  // The parser returns nothing for the code of a line break.
+  const charOf = (code: string) => new DOMParser().parseFromString(code, "text/html").body.textContent || " ";
+  return { ...event, titel: event.titel.replace(/&#?\w+;/g, charOf) };
 }
 
 /** Returns true if the server's sources for the requested time span are missing, have failed or are incomplete. */

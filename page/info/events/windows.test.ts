@@ -90,6 +90,11 @@ test("news are sorted by publication time, or by time of receipt if the publicat
   expect(validateNewsWindow(windowOf("news", [], { bis: FROM }), FROM, FROM)).toBeNull();
 });
 
+test("a headline's codes of HTML are replaced, but its tags stay text", () => {
+  const titel = "Fed&#39;s S&amp;P &lt;b&gt; <img src=x> R&D; &";
+  expect(news([{ ...newsItem("a"), titel }])?.ereignisse[0]?.titel).toBe("Fed's S&P <b> <img src=x> R&D; &");
+});
+
 test("dates are checked, and can be moved across the end of a month and a change of the clocks", () => {
   expect(addDays("2024-02-28", 1)).toBe("2024-02-29");
   expect(addDays("2024-01-01", -1)).toBe("2023-12-31");
