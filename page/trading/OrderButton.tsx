@@ -23,6 +23,15 @@ export function OrderButton({ variant, side, price, size, onOrder, ...state }: O
     if (document.activeElement === document.body) pressed.current.focus();
     pressed.current = null;
   }, [isOff]);
+  // Don't return the focus if the user has gone elsewhere in the meantime. Otherwise, the next key press there could
+  // send another order.
+  useEffect(() => {
+    const forget = () => {
+      if (document.activeElement !== pressed.current) pressed.current = null;
+    };
+    window.addEventListener("focusin", forget);
+    return () => window.removeEventListener("focusin", forget);
+  }, []);
   return (
     <Button
       {...state}
