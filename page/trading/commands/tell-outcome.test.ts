@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { toast } from "../../ui";
 import { ProtokollStore } from "./protocol-store";
-import { tellLearned, tellOutcome } from "./tell-outcome";
+import { tellFault, tellLearned, tellOutcome } from "./tell-outcome";
 
 test("only the newest two successes stay beside the ticket, all failures stay, and the log contains every outcome", () => {
   const tell = (id: string, isThere = true) =>
@@ -19,4 +19,14 @@ test("a failure is shown longer than a success, and a failed close until the use
     return toast.list().find(({ place }) => place === "spot")?.duration;
   };
   expect([told("done"), told("refused"), told("refused", true)]).toEqual([5000, 12_000, null]);
+});
+
+test("the reason why nothing was sent replaces an earlier failure, but not the message of an order that was carried out", () => {
+  const after = (result: "done" | "refused") => {
+    tellOutcome({ id: "1", name: "Buy", panelId: "twice" }, { result, message: "refused" }, { text: "carried out" });
+    tellFault("twice", "too many orders");
+    return toast.list().flatMap(({ place, text }) => (place === "twice" ? [text] : []));
+  };
+  expect(after("done")).toEqual(["carried out", "too many orders"]);
+  expect(after("refused")).toEqual(["too many orders"]);
 });

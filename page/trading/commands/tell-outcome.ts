@@ -92,9 +92,13 @@ export function correctLater(
   });
 }
 
-/** Tells the user in the panel why nothing was sent. With `duration` null, the message stays until it is closed. */
+/**
+ * Tells the user in the panel why nothing was sent. With `duration` null, the message stays until it is closed. If the
+ * order before was carried out, its message stays, too. Otherwise, the user would think that nothing was sent at all.
+ */
 export function tellFault(panelId: string, text: string, duration: number | null = FAULT_SHOWN_MS): void {
-  toast.dismiss(lastOf(panelId));
+  const last = lastOf(panelId);
+  if (toast.list().some(({ id, tone }) => id === last && tone === "error")) toast.dismiss(last);
   toast.show({ id: faultOf(panelId), text, place: panelId, tone: "error", duration });
 }
 

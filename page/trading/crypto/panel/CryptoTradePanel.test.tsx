@@ -443,7 +443,8 @@ test("a maker run gets a size with the exchange's decimals, and a second run for
   expect(sent).toMatchObject([{ path: "maker-nachzieher", body: { aktion: "start", menge: "0.0123" } }]);
   screen.getByText(/läuft · Order bei —/);
   await press("button", SEND);
-  expect([sent.length, told()]).toEqual([1, [t("maker.laeuftSchon")]]);
+  // The message that the first run has started stays, too.
+  expect([sent.length, told()]).toEqual([1, [expect.stringContaining("gestartet"), t("maker.laeuftSchon")]]);
   await press("radio", /^Short/);
   await press("button", SEND);
   expect(sent.map(({ body }) => body.seite)).toEqual(["long", "short"]);
