@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
@@ -85,6 +86,31 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("1");
   await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
 });
+
+test.each([
+  ["asks for the account", {}, "Über welche Verbindung"],
+  ["keeps the broker that the user trades Bitcoin with", { trade: { BTCUSD: "mt5-1" } }, "Nordwind Markets"],
+])(
+  "an exchange that is chosen while the chart shows gold opens Bitcoin, and the ticket %s",
+  async (_, answers, shown) => {
+    const storage = { ...KNOWS_TERMINAL, "brantel-trade-wahl-v1": { ...answers } };
+    const { page } = await launch({ storage });
+    const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+    const choose = async (account: string) => {
+      await page
+        .getByRole("contentinfo")
+        .getByRole("button", { name: /MT5|CRYPTO/ })
+        .click();
+      await page.getByRole("menu").getByText(account).click();
+    };
+    await choose("Bitget");
+    await page.getByRole("tab", { name: "Chart — BTCUSD" }).waitFor();
+    await ticket.getByRole("heading", { name: shown }).waitFor();
+    // The way back to the broker stays open.
+    await choose("Nordwind");
+    await ticket.getByRole("heading", { name: "Nordwind Markets" }).waitFor();
+  },
+);
 
 test("two long account names that differ at the end can be told apart, also in a small window", async () => {
   const [first] = TERMINALS as [MetaTrader];

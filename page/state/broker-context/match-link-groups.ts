@@ -4,6 +4,7 @@ import { sameMarketIn } from "../accounts/symbols/symbol-records";
 import { LINK_GROUPS } from "../link-groups";
 import { readTexts, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
+import { isTradeableOn } from "../trade-route/tradability";
 import type { Connection } from "../types";
 import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
@@ -24,12 +25,27 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
       if (!bindingOf(current, { ...BrokerStore.getState(), place: group })) chooseAccount(group, current, binding);
       continue;
     }
-    const listed =
-      sameMarketIn(symbols, current) ??
-      (group === "blue" && (symbols.find(({ visible }) => visible === true) ?? symbols[0]));
-    if (!listed) continue;
-    showInLinkGroup(group, listed.name, binding);
+    const listed = sameMarketIn(symbols, current);
+    if (listed) showInLinkGroup(group, listed.name, binding);
+    else if (group === "blue") showFirstSymbol(active);
   }
+}
+
+/**
+ * Shows a symbol of the chosen broker in the blue group, because the broker doesn't offer the group's symbol. The user
+ * hasn't chosen this symbol. So if another account may trade it, too, the order ticket asks which account to use, now and
+ * later. Otherwise, the user's next order for this symbol could go to the wrong account.
+ */
+function showFirstSymbol(active: Connection): void {
+  const { symbols, connections, symbolsByConnection } = BrokerStore.getState();
+  // The first coin of an exchange's list is one that nobody knows, and has no chart.
+  const usual = active.platform === "crypto" ? sameMarketIn(symbols, "BTCUSD") : undefined;
+  const first = usual ?? symbols.find(({ visible }) => visible === true) ?? symbols[0];
+  if (!first) return;
+  const isElsewhere = connections.some(
+    (other) => other.id !== active.id && isTradeableOn(other, first.name, symbolsByConnection) !== "nein",
+  );
+  showInLinkGroup("blue", first.name, isElsewhere ? undefined : bindingForConnection(active));
 }
 
 /** The ids of all connections that were passed to `matchLinkGroups`, so that it runs only once for each. */
