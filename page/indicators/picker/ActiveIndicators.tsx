@@ -1,4 +1,5 @@
 import { Settings, Trash2 } from "lucide-react";
+import { useT } from "../../texts";
 import { Button, IconButton } from "../../ui";
 import { type IndicatorInstance, IndicatorStore } from "../indicator-store";
 import { instanceLabel } from "../instance-label";
@@ -12,12 +13,17 @@ interface Props {
 
 /** Lists the chart's indicators, with buttons to edit and remove them. */
 export function ActiveIndicators({ panelId, instances, onEdit }: Props) {
+  const t = useT();
   return (
     <section className={styles.active} aria-label="Aktive Indikatoren">
       <div className={styles.activeHead}>
         <h3>Aktive Indikatoren · {instances.length}</h3>
         {instances.length > 0 && (
-          <Button size="small" onClick={() => IndicatorStore.getState().clearPanel(panelId)}>
+          <Button
+            size="small"
+            title={t("indicators.alleEntfernenHinweis")}
+            onClick={() => IndicatorStore.getState().clearPanel(panelId)}
+          >
             Alle entfernen
           </Button>
         )}

@@ -1,6 +1,7 @@
-import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChartOverlayProps } from "../../chart/contract";
+import { SUPPORTED_LANGUAGES, setLanguage } from "../../texts";
 import { guardPresses } from "../../ui";
 import { IndicatorChips } from "../IndicatorChips";
 import { IndicatorStore } from "../indicator-store";
@@ -91,4 +92,19 @@ test("all dialogs close while the user picks the start of a VWAP in the chart", 
   press("Im Chart setzen");
   expect(onClose).toHaveBeenCalledOnce();
   expect(names()).toEqual(["Indikatoren"]);
+});
+
+test("tooltips in the user's language explain the buttons whose labels are always German", async () => {
+  press("+ Hinzufuegen", screen.getByRole("listitem", { name: "Volume Weighted Average Price" }));
+  press("Einstellungen");
+  fireEvent.change(screen.getByLabelText("Ab wann"), { target: { value: "5" } });
+  for (const label of ["Alle entfernen", "Entfernen", "Abbrechen", "Uebernehmen", "Im Chart setzen"]) {
+    const tooltips = new Set<string | undefined>();
+    for (const language of SUPPORTED_LANGUAGES) {
+      await act(() => setLanguage(language));
+      tooltips.add(screen.getByText(label).dataset.tooltip);
+    }
+    expect([label, tooltips.size]).toEqual([label, SUPPORTED_LANGUAGES.length]);
+  }
+  await act(() => setLanguage("de"));
 });

@@ -86,11 +86,13 @@ function Settings({ panelId, instance, definition, onClose, onExplanationEscape,
       closeLabel="Schliessen"
       footer={
         <>
-          <Button className={styles.remove} onClick={remove}>
+          <Button className={styles.remove} title={t("chart.indEntfernen")} onClick={remove}>
             Entfernen
           </Button>
-          <Button onClick={onClose}>Abbrechen</Button>
-          <Button variant="primary" onClick={confirm}>
+          <Button title={t("indicators.abbrechenHinweis")} onClick={onClose}>
+            Abbrechen
+          </Button>
+          <Button variant="primary" title={t("indicators.uebernehmenHinweis")} onClick={confirm}>
             Uebernehmen
           </Button>
         </>
