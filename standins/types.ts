@@ -20,7 +20,7 @@ export interface Clock {
 export interface Instrument {
   name: string;
   description: string;
-  kind: "forex" | "metal" | "index" | "energy" | "crypto";
+  kind: "forex" | "metal" | "index" | "share" | "energy" | "crypto";
   digits: number;
   point: number;
   contractSize: number;

@@ -32,7 +32,7 @@ export interface WorldOptions {
   folder?: string;
   /** True if the demo user is signed in at the start. Default: true. */
   signedIn?: boolean;
-  /** True if all markets stay open at weekends, so that a test can run on any day. */
+  /** True if all markets stay open at night, at weekends and on holidays, so that a test can run on any day. */
   alwaysOpen?: boolean;
   /** The MetaTrader programs on this computer. Default: three programs. */
   terminals?: readonly MetaTrader[];

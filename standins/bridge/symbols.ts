@@ -44,7 +44,15 @@ export interface SymbolListOptions {
   count?: number;
 }
 
-const GROUPS = { forex: "Forex", metal: "Metals", index: "Indices", energy: "Energies", crypto: "Crypto" };
+const GROUPS = {
+  forex: "Forex",
+  metal: "Metals",
+  index: "Indices",
+  share: "Shares",
+  energy: "Energies",
+  crypto: "Crypto",
+};
+const LEAST_VOLUMES = { forex: 0.01, metal: 0.01, index: 0.1, share: 1, energy: 0.01, crypto: 0.01 };
 /** The price steps that are larger than one point. */
 const COARSE_STEPS: Record<string, number> = { NAS100: 0.25 };
 const SHARE_LEADER = "SPX500";
@@ -88,9 +96,9 @@ function sourceOf(market: Market, instrument: Instrument, suffix: string): Symbo
     profit: quoteCurrency,
     visible: true,
     stops_level: isForex ? 10 : 0,
-    volume_min: kind === "index" ? 0.1 : 0.01,
-    volume_step: kind === "index" ? 0.1 : 0.01,
-    volume_max: isForex ? 100 : 50,
+    volume_min: LEAST_VOLUMES[kind],
+    volume_step: LEAST_VOLUMES[kind],
+    volume_max: kind === "share" ? 10_000 : isForex ? 100 : 50,
   };
   return { symbol, contractSize, priceStep: COARSE_STEPS[name] ?? point, instrument: name, factor: 1 };
 }

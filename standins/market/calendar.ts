@@ -1,4 +1,6 @@
 import { aheadOfUtc } from "./broker-clock";
+import { isHoliday } from "./holidays";
+import type { Listing } from "./listings";
 
 export const HOUR = 3_600_000;
 export const DAY = 24 * HOUR;
@@ -12,8 +14,12 @@ const HOURS = {
   crypto: [10, 9, 8, 8, 7, 7, 8, 9, 9, 9, 9, 9, 11, 14, 15, 14, 12, 11, 10, 10, 9, 9, 8, 9],
 };
 
-/** Index trading pauses in this hour of each day. Hour 0 begins with the close in New York, at 17:00. */
-const INDEX_BREAK = 0;
+/**
+ * In which hours of each day a market is open, from the first hour to before the last. Hour 0 begins with the close in
+ * New York, at 17:00. German shares are traded from 9:00 to 18:00 in Germany, but an hour earlier or later while only
+ * one of the two countries has summer time.
+ */
+const OPENING_HOURS = { index: [1, 24], german: [10, 19], american: [16, 23], none: [0, 24] } as const;
 /** The weekend begins after this many hours of the week. The week begins on Sunday at 17:00 in New York. */
 const WEEKEND = 5 * 24;
 
@@ -22,15 +28,27 @@ export interface Calendar {
   activity(hour: number): number;
   /**
    * Returns the consecutive number of a trading day. `day` is the number of days since the epoch. If the market closes
-   * at weekends, Saturday and Sunday have the same number as the Friday before.
+   * at weekends, Saturday and Sunday have the same number as the Friday before. Holidays have their own numbers, so the
+   * price moves on meanwhile, and the market then opens with a gap.
    */
   session(day: number): number;
   restsAtWeekends: boolean;
 }
 
-export function createCalendar(kind: string, alwaysOpen: boolean): Calendar {
-  const hours = HOURS[kind === "crypto" ? "crypto" : kind === "index" ? "index" : "forex"];
+export function createCalendar(
+  { kind, exchange = "none" }: Pick<Listing, "kind" | "exchange">,
+  alwaysOpen: boolean,
+): Calendar {
+  const hours = HOURS[kind === "crypto" ? "crypto" : kind === "index" || kind === "share" ? "index" : "forex"];
+  const [opens, closes] = OPENING_HOURS[kind === "index" ? "index" : exchange];
   const restsAtWeekends = kind !== "crypto" && !alwaysOpen;
+  const holidays = new Map<number, boolean>();
+  /** Caches the results, because the market asks for each hour of each day. */
+  const isClosedOn = (day: number) => {
+    const isClosed = holidays.get(day) ?? isHoliday(exchange, day);
+    holidays.set(day, isClosed);
+    return isClosed;
+  };
   return {
     restsAtWeekends,
     activity(hour) {
@@ -41,7 +59,8 @@ export function createCalendar(kind: string, alwaysOpen: boolean): Calendar {
         const sinceClose = hour + aheadOfUtc("newYorkClose", noon) / HOUR;
         // The epoch was a Thursday, so add three days to count the hours from a Monday.
         if ((sinceClose + 3 * 24) % 168 >= WEEKEND) return 0;
-        if (kind === "index" && sinceClose % 24 === INDEX_BREAK) return 0;
+        const hourOfDay = sinceClose % 24;
+        if (hourOfDay < opens || hourOfDay >= closes || isClosedOn(Math.floor(sinceClose / 24))) return 0;
       }
       return hours[hour % 24] ?? 1;
     },

@@ -9,7 +9,7 @@ import { Walls } from "./walls";
 export interface MarketOptions {
   seed: number;
   clock: Clock;
-  /** True if all markets stay open at weekends, so that a test can run on any day. */
+  /** True if all markets stay open at night, at weekends and on holidays, so that a test can run on any day. */
   alwaysOpen?: boolean;
 }
 
@@ -60,7 +60,7 @@ export function createMarket({ seed, clock, alwaysOpen = false }: MarketOptions)
     if (!found) return undefined;
     let made = paths.get(found.name);
     if (!made) {
-      const calendar = createCalendar(found.kind, alwaysOpen);
+      const calendar = createCalendar(found, alwaysOpen);
       const [base, quote] = found.assets;
       made = new PricePath(
         found,

@@ -1,4 +1,5 @@
 import type { Instrument } from "../types";
+import type { Exchange } from "./holidays";
 
 /** An asset with a price of its own. An instrument's price is the value of one asset, or the ratio of two. */
 export interface Asset {
@@ -20,6 +21,8 @@ export interface Listing extends Instrument {
   dailyVolume: number;
   volumeDigits: number;
   sinceYear: number;
+  /** Default: "none". */
+  exchange?: Exchange | undefined;
 }
 
 const CURRENCIES: Record<string, [description: string, perDollar: number, move: number]> = {
@@ -56,6 +59,7 @@ type Row = [
   contractSize: number,
   spread: number,
   quoteCurrency?: string,
+  exchange?: Exchange,
 ];
 
 const OTHERS: Row[] = [
@@ -64,12 +68,14 @@ const OTHERS: Row[] = [
   ["US30", "Dow Jones 30", "index", 44200, 2, 0.0085, 0.1, 1, 240],
   ["NAS100", "Nasdaq 100", "index", 21400, 2, 0.0125, 0.15, 1, 150],
   ["SPX500", "S&P 500", "index", 5970, 2, 0.0095, 0.11, 1, 50],
-  ["DAX40", "DAX 40", "index", 19900, 2, 0.01, 0.08, 1, 120, "EUR"],
+  ["DAX40", "DAX 40", "index", 19900, 2, 0.01, 0.08, 1, 120, "EUR", "german"],
   ["UK100", "FTSE 100", "index", 8280, 2, 0.008, 0.03, 1, 110, "GBP"],
   ["JP225", "Nikkei 225", "index", 38900, 0, 0.012, 0.1, 1, 8, "JPY"],
   ["USOIL", "WTI Crude Oil", "energy", 71.5, 2, 0.02, 0, 1000, 3],
   ["UKOIL", "Brent Crude Oil", "energy", 75.2, 2, 0.019, 0, 1000, 3],
   ["NATGAS", "Natural Gas", "energy", 3.12, 3, 0.033, 0, 10_000, 4],
+  ["KORB.DE", "Korbach Maschinenbau AG", "share", 84.6, 2, 0.014, 0.08, 1, 4, "EUR", "german"],
+  ["TLRG.US", "Tallow Ridge Inc.", "share", 212.4, 2, 0.016, 0.11, 1, 3, "USD", "american"],
 ];
 
 /** [coin, name, value in US dollars, decimals of the price, coins traded per day] */
@@ -128,7 +134,8 @@ export const ASSETS: ReadonlyMap<string, Asset> = new Map([
     { value: 1 / perDollar, move, growth: 0 },
   ]),
   ...OTHERS.map(([name, , kind, value, , move, growth]): [string, Asset] => {
-    const leader = kind === "index" && name !== "SPX500" ? "SPX500" : { XAGUSD: "XAUUSD", UKOIL: "USOIL" }[name];
+    const isStock = kind === "index" || kind === "share";
+    const leader = isStock && name !== "SPX500" ? "SPX500" : { XAGUSD: "XAUUSD", UKOIL: "USOIL" }[name];
     return [name, { value, move, growth, follows: leader ? [leader, 0.85] : undefined }];
   }),
   ...COINS.map(([name, , value]): [string, Asset] => [
@@ -160,7 +167,7 @@ export const LISTINGS: readonly Listing[] = [
     };
   }),
   ...OTHERS.map(
-    ([name, description, kind, , digits, , , contractSize, spread, quoteCurrency = "USD"]): Listing => ({
+    ([name, description, kind, , digits, , , contractSize, spread, quoteCurrency = "USD", exchange]): Listing => ({
       name,
       description,
       kind,
@@ -173,6 +180,7 @@ export const LISTINGS: readonly Listing[] = [
       dailyVolume: 140_000,
       volumeDigits: 0,
       sinceYear: 2010,
+      exchange,
     }),
   ),
   ...COINS.map(

@@ -123,6 +123,22 @@ describe("bars", () => {
     expect(marketAt(saturday, 7, true).market.isOpen("EURUSD")).toBe(true);
   });
 
+  it.each([
+    ["DAX40", 2026, "01-01 04-03 04-06 05-01 12-24 12-25 12-31"],
+    ["KORB.DE", 2027, "01-01 03-26 03-29 12-24 12-31"],
+    ["TLRG.US", 2021, "01-01 01-18 02-15 04-02 05-31 06-18 07-05 09-06 11-25 12-24"],
+    ["TLRG.US", 2022, "01-17 02-21 04-15 05-30 06-20 07-04 09-05 11-24 12-26"],
+    ["XAUUSD", 2026, "01-01 12-25"],
+    ["BTCUSD", 2026, ""],
+  ])("%s has no trading on the holidays of %i", (name, year, holidays) => {
+    const days = Array.from({ length: 365 }, (_, day) => Date.UTC(year, 0, 1 + day, 15));
+    const weekdays = days.filter((at) => new Date(at).getUTCDay() % 6 !== 0);
+    const closedIn = ({ market }: ReturnType<typeof marketAt>) =>
+      weekdays.filter((at) => !market.isOpen(name, at)).map((at) => new Date(at).toISOString().slice(5, 10));
+    expect(closedIn(marketAt()).join(" ")).toBe(holidays);
+    expect(closedIn(marketAt(WEDNESDAY, 7, true))).toEqual([]);
+  });
+
   it("bars from ten years ago take no more work than today's bars", () => {
     const { market } = marketAt();
     const work = vi.spyOn(Noise.prototype, "at");

@@ -27,7 +27,7 @@ const HOUR_LEVEL = 2;
 const MINUTE_LEVEL = 5;
 const SLOT = 50;
 const SLOTS = SECOND / SLOT;
-const STEPS_A_SECOND = { forex: 4, metal: 6, index: 5, energy: 4, crypto: 8 };
+const STEPS_A_SECOND = { forex: 4, metal: 6, index: 5, share: 4, energy: 4, crypto: 8 };
 
 const EVEN = new Array<number>(10).fill(1);
 
