@@ -73,6 +73,18 @@ test("if only one of two accounts has sent data, the panel names the other one",
   expect(screen.getByText("ohne Nordwind")).toBeTruthy();
 });
 
+test("an account in euros isn't called 'various currencies' because another account has dollars", async () => {
+  const figures = pushChannel<BridgeAccountEvent>();
+  installHost({ ...window.terminal, bridge: { onAccount: figures.on } });
+  BrokerStore.getState().setConnections([exchange, { ...exchange, id: "a", platform: "mt5", broker: "Nordwind" }]);
+  render(<AccountPanel />);
+  const account = { connection_id: "a", balance: 1000, equity: 1000, profit: 0, currency: "EUR" };
+  act(() => figures.send(account as BridgeAccountEvent));
+  await settle(100);
+  expect(screen.getByRole("option", { name: "Gesamt — versch. Währungen" })).toBeTruthy();
+  expect(screen.getByText("EUR")).toBeTruthy();
+});
+
 test("the figures of an exchange stay when another exchange is added or removed", async () => {
   const other = { ...exchange, id: "crypto-okx", broker: "OKX" };
   render(<AccountPanel />);

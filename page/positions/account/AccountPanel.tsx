@@ -86,7 +86,6 @@ export function AccountPanel() {
             />
             <div className={styles.note}>
               {commonCurrency(summed) ?? "—"}
-              {isMixed && ` · ${t("account.mixedCurrencies")}`}
               {!account && <Missing names={missing} />}
             </div>
           </>
