@@ -1,12 +1,15 @@
 import { type ReactNode, useId } from "react";
 import { classes } from "./classes";
 import styles from "./Field.module.css";
+import { Covered } from "./Steady";
 
 export interface FieldProps {
   /** Also needed with `hideLabel`, because screen readers need a name for every control. */
   label: string;
   hideLabel?: boolean;
+  /** A text below the control. It must not change while the user types, because that would move what is below. */
   hint?: ReactNode;
+  /** Covers the label, so that nothing moves when the error appears or disappears while the user types. */
   error?: ReactNode;
   /** "stacked" (default): the label is above the control. "inline": the label is to the left of the control. */
   layout?: "stacked" | "inline";
@@ -40,24 +43,23 @@ interface Props extends FieldProps {
 /** Shows a control with its label, and its error or hint. Connects them for screen readers. */
 export function Field({ label, hideLabel, hint, error, layout = "stacked", className, children }: Props) {
   const id = useId();
-  const note = error ?? hint;
   const control: ControlProps = {
     id,
     ...(hideLabel ? { "aria-label": label } : {}),
     ...(error ? { "aria-invalid": true } : {}),
-    ...(note ? { "aria-describedby": `${id}-note` } : {}),
+    ...(error || hint ? { "aria-describedby": `${id}-note` } : {}),
   };
   return (
     <div className={classes(styles.field, styles[layout], className)}>
       {!hideLabel && (
-        <label className={styles.label} htmlFor={id}>
-          {label}
-        </label>
+        <Covered by={error} id={`${id}-note`} className={styles.label}>
+          <label htmlFor={id}>{label}</label>
+        </Covered>
       )}
       {children(control)}
-      {note && (
-        <div id={`${id}-note`} className={error ? styles.error : styles.hint} role={error ? "alert" : undefined}>
-          {note}
+      {hint && (
+        <div id={error ? undefined : `${id}-note`} className={styles.hint}>
+          {hint}
         </div>
       )}
     </div>

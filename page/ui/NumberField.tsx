@@ -66,7 +66,7 @@ export function NumberField(props: NumberFieldProps) {
   const number = plainDecimal(shown);
   const meaning = readTyped(current?.text ?? given, rules);
   const say = useContext(NumberFaultText);
-  const why = meaning.is === "fault" ? say(meaning.why) : undefined;
+  const why = field.error ?? (meaning.is === "fault" ? say(meaning.why) : undefined);
 
   const change = (text: string, isStep = false) => {
     const typed = readTyped(text, rules);
@@ -83,9 +83,8 @@ export function NumberField(props: NumberFieldProps) {
   };
 
   return (
-    // A field with a hidden label is usually in a row of controls, without room for an error below it. So a tooltip
-    // shows the error.
-    <Field {...field} error={field.error ?? (field.hideLabel ? undefined : why)}>
+    // The error is shown in place of the label. If the label is hidden, a tooltip shows the error.
+    <Field {...field} error={field.hideLabel ? undefined : why}>
       {(control) => (
         <span
           data-tooltip={field.hideLabel ? why : undefined}

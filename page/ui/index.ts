@@ -73,6 +73,7 @@ export {
   Progress,
   type Tone,
 } from "./Status";
+export { Covered, SteadyLine } from "./Steady";
 export { Table } from "./Table";
 export { Tabs } from "./Tabs";
 export { SecretField, TextArea, TextField } from "./TextField";

@@ -89,7 +89,9 @@ function textOf(element: Element): string | null {
   return element.parentElement?.closest("[data-tooltip]")?.getAttribute("data-tooltip") ?? null;
 }
 
-const isCutOff = ({ scrollWidth, clientWidth }: Element) => scrollWidth > clientWidth;
+/** The 4 px are for letters that are a little higher than their line. */
+const isCutOff = ({ scrollWidth, clientWidth, scrollHeight, clientHeight }: Element) =>
+  scrollWidth > clientWidth || scrollHeight > clientHeight + 4;
 
 function hide() {
   clearTimeout(timer);

@@ -4,7 +4,7 @@ import type { PriceLine } from "../../chart/price-line";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
-import { ASKS, Button, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
+import { ASKS, Button, Covered, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
 /** Lists orders and stops so that the user can change or delete them. Used where no lines can be drawn on a chart. */
@@ -40,7 +40,9 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
   };
   return (
     <li className={styles.level} data-waiting-level={id}>
-      <span className={styles.label}>{label}</span>
+      <Covered by={typed?.is === "fault" && faultText(typed.why)} className={styles.label}>
+        <span>{label}</span>
+      </Covered>
       {draggable && onDragEnd && (
         <>
           <NumberField
@@ -76,11 +78,6 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
           >
             {isArmed && t("chart.deleteConfirm")}
           </Button>
-        </span>
-      )}
-      {typed?.is === "fault" && (
-        <span className={styles.fault} role="alert">
-          {faultText(typed.why)}
         </span>
       )}
     </li>

@@ -4,7 +4,7 @@ import type { ChartOverlayProps } from "../../chart/contract";
 import { usePanelFits } from "../../controls/panel-fit";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
-import { Button, formatSize, IconButton, Select } from "../../ui";
+import { Button, formatSize, IconButton, Select, SteadyLine } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
@@ -140,6 +140,7 @@ interface CardProps extends Pick<Props, "desk" | "chart"> {
   isWayOut?: boolean;
   /** Null while the size is missing or invalid. */
   onSet: (() => void) | null;
+  /** A text that changes while the user types. Undefined if the order has none. */
   hint?: ReactNode;
   children: ReactNode;
 }
@@ -178,7 +179,7 @@ function DraftCard({ desk, chart, title, side, price, variant, isWayOut = false,
         <IconButton label={t("common.cancel")} icon={<X />} onClick={() => desk.dropDraft()} />
       </div>
       {!kind && <div className={styles.hint}>{t("trade.priceWaiting")}</div>}
-      {hint && <div className={styles.hint}>{hint}</div>}
+      {hint !== undefined && <SteadyLine className={styles.hint}>{hint}</SteadyLine>}
     </div>
   );
 }

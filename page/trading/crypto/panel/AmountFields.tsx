@@ -1,17 +1,15 @@
-import { faultText } from "../../../state/number-fault";
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { Button, formatMoney, formatPrice, NumberField, Segmented, typedText } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
-import { Warning } from "../../Warning";
 import { formatDecimal } from "../decimal-text";
 import { accountOf } from "../sending/exchange-commands";
 import { OrderSizeUnitStore } from "../size-units";
 import { amountRules } from "../typed-amount";
 import { AmountMeaning } from "./AmountMeaning";
 import styles from "./CryptoPanel.module.css";
-import { baseCoinOf, isSpotMarketBuy, limitRules, typedLimit } from "./crypto-ticket";
+import { baseCoinOf, isSpotMarketBuy, limitRules } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
 
@@ -54,12 +52,12 @@ export function AmountFields({ source, onChange }: FormProps) {
       </div>
       {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
       <div className={styles.below}>
-        <AmountMeaning source={source} />
         {rule && (
           <p className={styles.note}>
             {t("cryptoTrade.minNotice", { amount: plainNumber(rule.minTradeAmount), coin, usdt: rule.minTradeUsdt })}
           </p>
         )}
+        <AmountMeaning source={source} />
       </div>
     </>
   );
@@ -69,27 +67,23 @@ function LimitPrice({ source, onChange }: FormProps) {
   const t = useT();
   const now = useTicket(source);
   const { form, mid, rule } = now;
-  const typed = typedLimit(now);
   return (
-    <>
-      <div className={ticket.row}>
-        <span className={ticket.label} data-cut>
-          {t("cryptoTrade.limitPrice")}
-        </span>
-        <NumberField
-          hideLabel
-          {...limitRules(mid)}
-          className={ticket.price}
-          label={t("cryptoTrade.limitPrice")}
-          placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
-          value={form.limitPrice}
-          onChange={(next) => onChange({ limitPrice: typedText(next) })}
-          min={0}
-          step={powerOfTenth(rule?.pricePrecision ?? 2)}
-        />
-      </div>
-      {typed.is === "fault" && <Warning text={faultText(typed.why)} />}
-    </>
+    <div className={ticket.row}>
+      <span className={ticket.label} data-cut>
+        {t("cryptoTrade.limitPrice")}
+      </span>
+      <NumberField
+        hideLabel
+        {...limitRules(mid)}
+        className={ticket.price}
+        label={t("cryptoTrade.limitPrice")}
+        placeholder={mid === null ? "" : formatPrice(mid, rule?.pricePrecision)}
+        value={form.limitPrice}
+        onChange={(next) => onChange({ limitPrice: typedText(next) })}
+        min={0}
+        step={powerOfTenth(rule?.pricePrecision ?? 2)}
+      />
+    </div>
   );
 }
 

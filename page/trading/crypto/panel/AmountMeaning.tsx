@@ -1,20 +1,27 @@
 import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
-import { formatMoney } from "../../../ui";
+import { formatMoney, SteadyLine } from "../../../ui";
 import { Warning } from "../../Warning";
 import styles from "./CryptoPanel.module.css";
-import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount } from "./crypto-ticket";
+import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount, typedLimit } from "./crypto-ticket";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** Shows what the typed amount is worth at the order's price, or what is wrong with it. */
-export function AmountMeaning({ source }: { source: CryptoSource }) {
+/** Shows what the typed amount is worth at the order's price, or what is wrong with it or with the limit price. */
+export const AmountMeaning = ({ source }: { source: CryptoSource }) => (
+  <SteadyLine className={styles.long}>
+    <Meaning source={source} />
+  </SteadyLine>
+);
+
+function Meaning({ source }: { source: CryptoSource }) {
   const t = useT();
   const ticket = useTicket(source);
   const { market, unit, account, form } = ticket;
   const typed = typedAmount(ticket);
   const amount = typed.is === "number" ? typed.value : 0;
   const price = entryPrice(ticket);
-  if (typed.is === "fault") return <Warning text={faultText(typed.why)} />;
+  const fault = [typed, typedLimit(ticket)].find(({ is }) => is === "fault");
+  if (fault?.is === "fault") return <Warning text={faultText(fault.why)} />;
   if (!(amount > 0) || price === null) return null;
 
   const coin = baseCoinOf(ticket);
@@ -31,9 +38,5 @@ export function AmountMeaning({ source }: { source: CryptoSource }) {
       : t("cryptoTrade.marginCalcCoin", figures);
   };
   const meaning = text();
-  return meaning === null ? (
-    <Warning text={t("cryptoTrade.leverageUnknownNotice")} />
-  ) : (
-    <p className={styles.note}>{meaning}</p>
-  );
+  return meaning ?? <Warning text={t("cryptoTrade.leverageUnknownNotice")} />;
 }

@@ -1,9 +1,19 @@
 import { faultText } from "../../../state/number-fault";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, formatProfit, Notice, NumberField, plainNumber, readTyped, Segmented, typedText } from "../../../ui";
+import {
+  Button,
+  formatProfit,
+  NumberField,
+  plainNumber,
+  readTyped,
+  Segmented,
+  SteadyLine,
+  typedText,
+} from "../../../ui";
 import { formatMoney } from "../../../ui/format";
 import { CommandsStore, isInTheWay, runningAt } from "../../commands/running-commands";
+import { Warning } from "../../Warning";
 import { closePosition, closeTerms, useCloseTerms } from "../acts/close-position";
 import { withoutDust } from "../decimal-text";
 import { freeOf } from "../positions/free-coins";
@@ -98,9 +108,9 @@ export function CloseControls(props: CloseControlsProps) {
           {t("cryptoTrade.closePart")}
         </Button>
       </div>
-      {isNoPart && (
-        <Notice tone="warning">{read.is === "fault" ? faultText(read.why) : t("cryptoTrade.err.tooSmall")}</Notice>
-      )}
+      <SteadyLine>
+        {isNoPart && <Warning text={read.is === "fault" ? faultText(read.why) : t("cryptoTrade.err.tooSmall")} />}
+      </SteadyLine>
       <Button
         variant="danger"
         disabled={isSending || !all.ok || isNoPart}

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useT } from "../../../texts";
-import { Button, formatPrice, Segmented, Select } from "../../../ui";
+import { Button, formatPrice, Segmented, Select, SteadyLine } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
 import ticket from "../../Ticket.module.css";
@@ -121,17 +121,11 @@ function Liquidation({ source, leverage }: { source: CryptoSource; leverage: num
 
   const away = price === null || mid === null ? null : signedDistancePercent(price, mid);
   return (
-    <>
-      {shown !== null && (
-        <p className={styles.note}>
-          {t("cryptoTrade.liqPreview", { price: shown, lev: leverage, dist: formatPrice(away, 1) })}
-          {isRough && ` · ${t("cryptoTrade.liqPreviewRough")}`}
-        </p>
-      )}
-      {preview.mode === "none" && preview.reason === "cross_no_effect" && (
-        <p className={styles.note}>{t("cryptoTrade.liqPreviewCross")}</p>
-      )}
-    </>
+    <SteadyLine className={styles.long}>
+      {shown !== null && t("cryptoTrade.liqPreview", { price: shown, lev: leverage, dist: formatPrice(away, 1) })}
+      {shown !== null && isRough && ` · ${t("cryptoTrade.liqPreviewRough")}`}
+      {preview.mode === "none" && preview.reason === "cross_no_effect" && t("cryptoTrade.liqPreviewCross")}
+    </SteadyLine>
   );
 }
 
@@ -140,17 +134,19 @@ function Fees({ source }: { source: CryptoSource }) {
   const now = useTicket(source);
   const isMaker = MakerEntryStore(({ e }) => e.aktiv);
   const fees = orderFees(now);
-  if (!fees) return null;
+  if (!fees) return <SteadyLine className={styles.long} />;
   const amounts = (fee: number) => ({ betrag: formatPrice(fee, 2), rund: formatPrice(fee * 2, 2) });
   const satz = plainNumber(Number(((now.rule?.takerFeeRate ?? 0) * 100).toFixed(3)));
   return (
-    <p className={styles.note} data-tooltip={t("cryptoTrade.gebuehrHint")}>
-      {t("cryptoTrade.gebuehrZeile", { ...amounts(fees.taker), satz })}{" "}
-      {fees.maker !== null && (
-        <span className={isMaker ? styles.strong : undefined}>
-          {t("cryptoTrade.gebuehrMaker", amounts(fees.maker))}
-        </span>
-      )}
-    </p>
+    <div data-tooltip={t("cryptoTrade.gebuehrHint")}>
+      <SteadyLine className={styles.long}>
+        {t("cryptoTrade.gebuehrZeile", { ...amounts(fees.taker), satz })}{" "}
+        {fees.maker !== null && (
+          <span className={isMaker ? styles.strong : undefined}>
+            {t("cryptoTrade.gebuehrMaker", amounts(fees.maker))}
+          </span>
+        )}
+      </SteadyLine>
+    </div>
   );
 }

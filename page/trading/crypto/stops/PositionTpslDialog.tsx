@@ -3,7 +3,18 @@ import { nameOfAccount } from "../../../state/accounts/account-name";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, numberText, Segmented } from "../../../ui";
+import {
+  Button,
+  Dialog,
+  formatPrice,
+  formatProfit,
+  Notice,
+  NumberField,
+  numberText,
+  Segmented,
+  SteadyLine,
+} from "../../../ui";
+import { Warning } from "../../Warning";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionTpslDialog.module.css";
 import type { TpslRule } from "./tpsl-draft";
@@ -76,11 +87,15 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           />
         )}
         <NumberField
-          label={t("chart.tpsl.priceLabel")}
+          // Name the price that is sent if it differs from the typed one. A hint below would move the other fields.
+          label={
+            Number(priceText) === Number(triggerText)
+              ? t("chart.tpsl.priceLabel")
+              : t("chart.tpsl.atPrice", { price: triggerText ?? "—" })
+          }
           value={priceText}
           step={rule ? powerOfTenth(rule.pricePrecision) : 1}
           disabled={isLocked || isSaving}
-          hint={Number(priceText) !== Number(triggerText) && t("chart.tpsl.atPrice", { price: triggerText ?? "—" })}
           min={0}
           near={isLocked ? null : position.markPrice || position.openPriceAvg}
           onChange={(typed) => setPriceText(numberText(typed))}
@@ -118,8 +133,9 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           <dt>{t("chart.tpsl.restLabel")}</dt>
           <dd>{formatPrice(rest, rule?.quantityPrecision ?? 0)}</dd>
         </dl>
-        {draft.isOverbooked && <Notice tone="warning">{t("chart.tpsl.overbooked")}</Notice>}
-        {fault && <Notice tone="danger">{fault}</Notice>}
+        <SteadyLine className={styles.problem}>
+          {(fault || draft.isOverbooked) && <Warning text={fault ?? t("chart.tpsl.overbooked")} />}
+        </SteadyLine>
       </div>
     </Dialog>
   );

@@ -28,12 +28,7 @@ export function ClassicForm({ source, onChange, onLost }: ClassicFormProps) {
   const { terms } = ticketOf(source);
   return (
     <div className={styles.fields}>
-      <div className={styles.row}>
-        <span className={styles.label} data-cut>
-          {t("trade.lot")}
-        </span>
-        <LotField label={t("trade.lot")} terms={terms} form={form} onChange={onChange} />
-      </div>
+      <LotField label={t("trade.lot")} terms={terms} form={form} onChange={onChange} />
       <SlTpEditor
         key={symbol}
         prices={prices}

@@ -2,6 +2,7 @@ import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records
 import { roundToDigits } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { NumberField, typedText } from "../../../ui";
+import ticket from "../../Ticket.module.css";
 import { FORM_RULES, type TicketForm } from "./ticket-forms";
 import { lotFault, lotStep } from "./typed-lots";
 
@@ -21,7 +22,8 @@ export function LotField({ label, terms, form, onChange }: LotFieldProps) {
   const missing = roundToDigits(terms.volumeMin - Number(form.lot), 8);
   return (
     <NumberField
-      hideLabel
+      layout="inline"
+      className={ticket.lot}
       label={label}
       value={form.lot}
       onChange={(typed) => onChange({ lot: typedText(typed) })}

@@ -103,12 +103,7 @@ export function RiskForm({ source, onChange }: RiskFormProps) {
           />
         </div>
         {(isUnsized || !hasStop) && (
-          <div className={ticket.row}>
-            <span className={ticket.label} data-cut>
-              {t("trade.risk2.lot")}
-            </span>
-            <LotField label={t("trade.risk2.lot")} terms={ticketOf(source).terms} form={form} onChange={onChange} />
-          </div>
+          <LotField label={t("trade.risk2.lot")} terms={ticketOf(source).terms} form={form} onChange={onChange} />
         )}
       </div>
       <div className={styles.summary}>

@@ -2,7 +2,7 @@ import { Lightbulb } from "lucide-react";
 import type { SwingLevels } from "../../../chart/swing-levels-store";
 import { type SymbolTerms, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { useT } from "../../../texts";
-import { Button, classes, formatPrice } from "../../../ui";
+import { Button, formatPrice } from "../../../ui";
 import { suggestSl } from "../maths/stop-behind-swing";
 import type { OrderPricesStore } from "./order-prices";
 import { midOf } from "./order-ticket";
@@ -14,13 +14,13 @@ interface Props {
   terms: SymbolTerms;
   direction: TradeDirection;
   levels: SwingLevels;
-  /** True if the order already has a stop. The suggestion is then hidden in a low panel, to save space. */
-  isSecond: boolean;
+  /** True if the line shows something about the typed stop. The button is then only an icon, to leave space for it. */
+  isSmall: boolean;
   onPick: (text: string) => void;
 }
 
 /** Suggests a stop behind the last swing. */
-export function SlSuggestionButton({ prices, terms, direction, levels, isSecond, onPick }: Props) {
+export function SlSuggestionButton({ prices, terms, direction, levels, isSmall, onPick }: Props) {
   const t = useT();
   // Subscribe only to the text, so that the button renders when the suggestion changes, and not with every tick.
   const text = prices(({ quote }) => {
@@ -29,16 +29,18 @@ export function SlSuggestionButton({ prices, terms, direction, levels, isSecond,
   });
   if (!text) return null;
   const [art, price = ""] = text.split(" ");
+  const name = t(art === "support" ? "trade.sltp.suggestSupport" : "trade.sltp.suggestResistance", { price });
   return (
     <Button
       size="small"
       variant="ghost"
       icon={<Lightbulb />}
-      className={classes(styles.suggestion, isSecond && styles.second)}
-      title={t("trade.sltp.suggestApply")}
+      className={styles.suggestion}
+      title={isSmall ? name : t("trade.sltp.suggestApply")}
+      aria-label={name}
       onClick={() => onPick(price)}
     >
-      {t(art === "support" ? "trade.sltp.suggestSupport" : "trade.sltp.suggestResistance", { price })}
+      {!isSmall && name}
     </Button>
   );
 }

@@ -4,7 +4,6 @@ import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records
 import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { type Option, readTyped } from "../../../ui";
-import { Warning } from "../../Warning";
 import { type LevelBasis, levelRules, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
@@ -113,16 +112,20 @@ export function SlTpEditor(props: SlTpEditorProps) {
         rules={rulesOf(sl)}
         isLost={isLost(sl)}
       />
-      <div className={styles.stopLines}>
-        {props.slPrice !== "" && (
-          <LevelDistanceLine level="sl" text={draftText(props.slPrice, terms)} input={sl} volume={volume} {...market} />
-        )}
-        {slWarning && <Warning text={slWarning} />}
+      <div className={styles.stopLine}>
         <SlSuggestionButton
           {...market}
           levels={props.levels}
-          isSecond={props.slPrice !== ""}
+          isSmall={props.slPrice !== "" || slWarning !== null}
           onPick={(text) => sl.change({ mode: "price", value: text })}
+        />
+        <LevelDistanceLine
+          {...market}
+          level="sl"
+          text={draftText(props.slPrice, terms)}
+          input={sl}
+          warning={slWarning}
+          volume={volume}
         />
       </div>
       <LevelInput
@@ -134,11 +137,14 @@ export function SlTpEditor(props: SlTpEditorProps) {
         rules={rulesOf(tp)}
         isLost={isLost(tp)}
       />
-      {props.tpPrice !== "" && (
-        <LevelDistanceLine level="tp" text={draftText(props.tpPrice, terms)} input={tp} volume={volume} {...market} />
-      )}
-      {tp.mode === "rr" && slLevel === null && <Warning text={t("trade.sltp.needSl")} />}
-      {tpWarning && <Warning text={tpWarning} />}
+      <LevelDistanceLine
+        {...market}
+        level="tp"
+        text={draftText(props.tpPrice, terms)}
+        input={tp}
+        warning={tp.mode === "rr" && slLevel === null ? t("trade.sltp.needSl") : tpWarning}
+        volume={volume}
+      />
     </>
   );
 }
