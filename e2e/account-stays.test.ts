@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { MenuView } from "../standins/electron/control";
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
+import { typeInto } from "./type-into";
 
 test("whatever changes the layout of the screen, the next order goes to the chosen account", async () => {
   const terminal = await launch({ connected: 2 });
@@ -76,7 +77,7 @@ test.each(["Andocken", "Frei"])(
       await second.getByRole("button", { name: /^Nordwind Markets/ }).click();
     };
     await openSecond();
-    await lot.fill("1.50");
+    await typeInto(lot, "1.50");
     await shell.clickMenu("panels.toggleTradePanel");
     await head("Trade 2").click({ position: { x: 20, y: 10 } });
     expect(await lot.inputValue()).toBe("1.50");
@@ -147,7 +148,7 @@ test("an account that is chosen in one panel doesn't change the account of other
   const pick = async (id: string, account: RegExp) => {
     await panel(id).getByRole("button", { name: "EURUSD", exact: true }).first().click();
     const picker = page.getByRole("dialog");
-    await picker.getByRole("textbox").fill("EURUSD");
+    await typeInto(picker.getByRole("textbox"), "EURUSD");
     await picker.getByRole("region", { name: account }).getByText("EURUSD", { exact: true }).first().click();
   };
   const accounts = () => Promise.all(["trade", "trade-2"].map((id) => panel(id).locator("header").first().innerText()));
@@ -200,7 +201,7 @@ test("no change in one ticket affects the order in another ticket", async () => 
       const control = controls.nth(at);
       const [tag, name] = await control.evaluate((each) => [each.tagName, each.ariaLabel ?? each.textContent]);
       if (tag === "SELECT") await control.selectOption({ index: 1 });
-      else if (tag === "INPUT") await control.fill("2");
+      else if (tag === "INPUT") await typeInto(control, "2");
       else if (await control.isEnabled()) await control.click();
       expect(await setInOther(), `after ${name}`).toEqual(before);
     }

@@ -5,6 +5,7 @@ import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/termi
 import { launch } from "./harness";
 import { signIn } from "./sign-in";
 import type { Terminal } from "./terminal";
+import { typeInto } from "./type-into";
 
 const STATUS_POLL = 5_000;
 const KEY_RETRY = 45_000;
@@ -71,11 +72,12 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   await page.keyboard.press("Control+l");
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("tab", { name: "Bergstein Invest (9000)", selected: true }).waitFor();
-  await dialog.getByRole("textbox").pressSequentially("share");
+  await typeInto(dialog.getByRole("textbox"), "share");
   await dialog.getByText("SH0011.X").waitFor();
   expect(await dialog.getByRole("button", { name: "Öffnen" }).count()).toBeLessThan(60);
   const last = world.accounts.symbols("mt5-2").at(-1);
-  await dialog.getByRole("textbox").fill(last?.description ?? "");
+  await dialog.getByRole("textbox").selectText();
+  await typeInto(dialog.getByRole("textbox"), last?.description ?? "");
   await dialog.getByText(`${last?.name}`).dblclick();
   await page.getByRole("tabpanel", { name: `Chart — ${last?.name}` }).waitFor();
   const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
@@ -83,7 +85,7 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   await ticket.getByText("Klassisch", { exact: true }).click();
   // The least lot of a share is larger than the ticket's first size.
   await ticket.getByText("Mindestens 1 Lot.").waitFor();
-  await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("1");
+  await typeInto(ticket.getByRole("textbox", { name: "Lot-Grösse" }), "1");
   await expect.poll(() => ticket.getByRole("button", { name: /^Kaufen/ }).isEnabled()).toBe(true);
 });
 

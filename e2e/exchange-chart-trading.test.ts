@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
+import { typeInto } from "./type-into";
 
 const LONG = { market: "futures", symbol: "BTCUSDT", side: "long", leverage_acknowledged: true } as const;
 
@@ -16,7 +17,7 @@ async function openChart(late = 0) {
     .click();
   const chart = page.locator("section").filter({ has: page.locator('[data-tagebuch-symbol="BTCUSD"]') });
   const button = (name: string) => chart.getByRole("button", { name, exact: true });
-  await chart.getByPlaceholder("Einsatz").fill("100");
+  await typeInto(chart.getByPlaceholder("Einsatz"), "100");
   const price = world.market.quote("BTCUSD")?.last ?? 0;
   return {
     ...desk,
@@ -100,7 +101,7 @@ test("an exchange without a chart can be traded, and a half closed position isn'
   const { page, world, section, accept } = await openExchangeDesk(["mexc"]);
   world.market.halt("BTCUSD", true);
   await page.getByRole("button", { name: /Mexc/ }).first().click();
-  await page.getByPlaceholder("Einsatz").first().fill("100");
+  await typeInto(page.getByPlaceholder("Einsatz").first(), "100");
   // The value of the position is shown as soon as the price is known.
   await page.getByText(/^≈ Position/).waitFor();
   const confirm = () => page.getByRole("button", { name: "Ja, ausführen" }).click();
@@ -114,7 +115,7 @@ test("an exchange without a chart can be traded, and a half closed position isn'
   const waiting = page.getByRole("region", { name: "Positionen und wartende Orders" });
   const price = waiting.getByRole("textbox");
   const moveTo = async (to: number) => {
-    await price.fill(String(to));
+    await typeInto(price, String(to));
     const change = waiting.getByRole("button", { name: "Auf diesen Preis ändern" });
     await change.waitFor();
     // A button refuses clicks just after it has appeared, because the user can't have read it.

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { Fault } from "../standins/http";
 import { openExchangeDesk } from "./exchange-desk";
+import { typeInto } from "./type-into";
 
 type Desk = Awaited<ReturnType<typeof openExchangeDesk>>;
 
@@ -102,8 +103,8 @@ test.each(Object.entries(WAYS_TO_TRADE))(
     await ticket.getByText("Hebel", { exact: true }).first().click();
     world.market.halt("BTCUSD", true);
     await ticket.getByText("BTC", { exact: true }).click();
-    await ticket.getByLabel("Menge (BTC)").last().fill("0.01");
-    await page.getByPlaceholder("Menge").first().fill("0.01");
+    await typeInto(ticket.getByLabel("Menge (BTC)").last(), "0.01");
+    await typeInto(page.getByPlaceholder("Menge").first(), "0.01");
     await button("Hebel setzen").click();
     await accept("Hebel-Trading");
     // Until then, the terminal refuses orders.

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
+import { typeInto } from "./type-into";
 
 test("a long position can be opened, protected and closed in every way, and its figures are correct", async () => {
   const desk = await openExchangeDesk([]);
@@ -17,7 +18,7 @@ test("a long position can be opened, protected and closed in every way, and its 
   await accept("Hebel-Trading");
   await ticket.getByText("Hebel auf 5× gesetzt").waitFor();
   await ticket.getByText("BTC", { exact: true }).click();
-  await ticket.getByLabel("Menge (BTC)").last().fill("0.04");
+  await typeInto(ticket.getByLabel("Menge (BTC)").last(), "0.04");
   const shown = await ticket.innerText();
   await order.click();
   await expect.poll(size).toBe(0.04);
@@ -108,8 +109,8 @@ test("an order appears on the chart and in the list as soon as the exchange repo
   });
   await ticket.getByText("Limit", { exact: true }).click();
   await ticket.getByText("BTC", { exact: true }).click();
-  await ticket.getByLabel("Menge (BTC)").last().fill("0.01");
-  await ticket.getByLabel("Limit-Preis").fill(price(0.999));
+  await typeInto(ticket.getByLabel("Menge (BTC)").last(), "0.01");
+  await typeInto(ticket.getByLabel("Limit-Preis"), price(0.999));
   await order.click();
   await accept("Hebel-Trading");
   await lines.waitFor();
@@ -132,16 +133,16 @@ test("coins are bought, offered at a price that is dragged, and sold", async () 
   await button(/^Bitget/).click();
   await order.waitFor();
   world.market.halt("BTCUSD", true);
-  await ticket.getByLabel("Betrag (USDT)").last().fill("1000");
+  await typeInto(ticket.getByLabel("Betrag (USDT)").last(), "1000");
   await order.click();
   await expect.poll(coins).toBeGreaterThan(0);
 
   await ticket.getByText("Verkaufen", { exact: true }).click();
   await ticket.getByText("Limit", { exact: true }).click();
   await ticket.getByText("BTC", { exact: true }).click();
-  await ticket.getByLabel("Menge (BTC)").last().fill("0.004");
+  await typeInto(ticket.getByLabel("Menge (BTC)").last(), "0.004");
   const price = world.market.quote("BTCUSD")?.last ?? 0;
-  await ticket.getByLabel("Limit-Preis").fill((price + 300).toFixed(1));
+  await typeInto(ticket.getByLabel("Limit-Preis"), (price + 300).toFixed(1));
   await order.click();
   const offers = () => account.orders.open("spot");
   await expect.poll(offers).toMatchObject([{ size: 0.004, side: "sell" }]);
@@ -168,7 +169,7 @@ test("coins are bought, offered at a price that is dragged, and sold", async () 
   // The smallest possible purchase has a line, too.
   await ticket.getByText("Kaufen", { exact: true }).click();
   await ticket.getByText("USD", { exact: true }).click();
-  await ticket.getByLabel("Betrag (USDT)").last().fill("5");
+  await typeInto(ticket.getByLabel("Betrag (USDT)").last(), "5");
   await order.click();
   await pill("spot-average").waitFor();
 });
@@ -180,7 +181,7 @@ test("at an untested exchange, the first order and the first close ask the user 
   await button(/^Mexc/).click();
   await ticket.getByText("Hebel", { exact: true }).first().click();
   await ticket.getByText("BTC", { exact: true }).click();
-  await ticket.getByLabel("Menge (BTC)").last().fill("0.01");
+  await typeInto(ticket.getByLabel("Menge (BTC)").last(), "0.01");
   await order.click();
   await accept("Ungetestete Börse");
   await accept("Hebel-Trading");

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openExchangeDesk } from "./exchange-desk";
+import { typeInto } from "./type-into";
 
 type Desk = Awaited<ReturnType<typeof openExchangeDesk>>;
 const EXCHANGES = ["bitget", "binance", "okx", "mexc", "kraken"];
@@ -31,7 +32,7 @@ test.each([
   if (await change.isVisible()) await change.click();
   await ticket.getByRole("button", { name: new RegExp(`^${name}`) }).click();
   await chart.getByText(`${name} · Futures 10×`).waitFor();
-  await chart.getByPlaceholder("Einsatz").fill("100");
+  await typeInto(chart.getByPlaceholder("Einsatz"), "100");
   await button("Kaufen").click();
   await confirm();
   if (!isTested) await accept("Ungetestete Börse");
@@ -44,7 +45,7 @@ test.each([
   const set = async (kind: "SL" | "TP", price: number) => {
     await row.getByRole("button", { name: "SL/TP" }).click();
     await dialog.getByRole("radio", { name: kind, exact: true }).click();
-    await dialog.getByLabel("Auslöse-Preis").fill(String(price));
+    await typeInto(dialog.getByLabel("Auslöse-Preis"), String(price));
     await dialog.getByRole("button", { name: "Setzen", exact: true }).click();
     await dialog.waitFor({ state: "detached" });
   };
@@ -61,9 +62,7 @@ test.each([
     ["SL", -0.005],
     ["TP", 0.005],
   ] as const) {
-    await level(kind)
-      .getByRole("textbox")
-      .fill(String(at(share)));
+    await typeInto(level(kind).getByRole("textbox"), String(at(share)));
     await level(kind).getByRole("textbox").press("Enter");
     await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
   }

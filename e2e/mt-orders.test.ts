@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { formatMoney } from "../page/ui/format";
 import { launch } from "./harness";
 import { drag, LOCAL, openTicket, REMOTE } from "./order-ticket";
+import { typeInto } from "./type-into";
 
 const STATUS_POLL = 5_000;
 
@@ -38,6 +39,18 @@ test.each([
   await row.getByRole("button", { name: "Schliessen" }).click();
   await expect.poll(bought).toEqual([]);
   await expect.poll(() => row.count()).toBe(0);
+});
+
+test("lots that are typed right after a click on ½ replace the suggested lots", async () => {
+  const order = { connection_id: LOCAL.id, command_id: "before", action: "buy", symbol: "EURUSD", volume: 4 } as const;
+  const terminal = await launch({ past: ({ accounts }) => accounts.trade(order) });
+  const { row, bought } = await openTicket(terminal, LOCAL);
+  await row.getByRole("button", { name: "½" }).click();
+  await typeInto(row.getByRole("textbox"), "1");
+  await terminal.page.keyboard.press("Enter");
+  const volumes = () => bought().map(({ volume }) => volume);
+  await expect.poll(volumes).not.toEqual([4]);
+  expect(volumes()).toEqual([3]);
 });
 
 test.each([

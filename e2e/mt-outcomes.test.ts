@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { launch } from "./harness";
 import { LOCAL, openTicket, REMOTE } from "./order-ticket";
 import type { Terminal } from "./terminal";
+import { typeInto } from "./type-into";
 
 /** Within this time in ms, the button and the shortcut count as the same press. */
 const ONE_PRESS = 1200;
@@ -11,7 +12,7 @@ async function openClassic(terminal: Terminal, account: typeof LOCAL) {
   const opened = await openTicket(terminal, account);
   const { ticket, buy } = opened;
   await ticket.getByText("Klassisch", { exact: true }).click();
-  await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill("0.30");
+  await typeInto(ticket.getByRole("textbox", { name: "Lot-Grösse" }), "0.30");
   await expect.poll(() => buy.isEnabled()).toBe(true);
   return opened;
 }
@@ -198,7 +199,7 @@ test("a stop that is dropped outside the prices or given up doesn't move, and a 
   const { page } = terminal;
   const { buy, bought, ticket } = await openClassic(terminal, LOCAL);
   const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
-  await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
+  await typeInto(ticket.getByRole("textbox", { name: "Stop-Loss" }), (price - 0.003).toFixed(5));
   await buy.click();
   await expect.poll(() => bought().length).toBe(1);
   const before = bought();

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
+import { typeInto } from "./type-into";
 
 interface Position {
   ticket: string;
@@ -32,7 +33,7 @@ async function openTicket(terminal: Terminal) {
     async choose(symbol: string, account: Account) {
       await ticket.getByRole("button", { name: shown, exact: true }).click();
       const picker = page.getByRole("dialog");
-      await picker.getByRole("textbox").fill(symbol);
+      await typeInto(picker.getByRole("textbox"), symbol);
       await picker.getByRole("region", { name: account.name }).getByText(symbol, { exact: true }).first().click();
       shown = symbol;
       await expect.poll(() => ticket.getByText("(live)").count()).toBe(1);
@@ -90,12 +91,12 @@ test("a stop that is typed as an amount costs this amount, and a price with a th
   await ticket.getByRole("radio", { name: "Klassisch" }).click();
   await choose("XAGUSD", DOLLARS);
   await ticket.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }).selectOption({ label: "Währung $" });
-  await stop.fill("250");
+  await typeInto(stop, "250");
   const { said, lost } = await buyAt(DOLLARS);
   expect([said / 250, lost / 250].map((share) => Math.round(share * 20) / 20)).toEqual([1, 1]);
 
   await choose("BTCUSD", DOLLARS);
-  await stop.fill("94.208");
+  await typeInto(stop, "94.208");
   const whyNot = ticket.getByText(/^94.208 liest sich als Kommazahl/);
   await whyNot.waitFor();
   await buy.click();

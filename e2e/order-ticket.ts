@@ -1,6 +1,7 @@
 import type { Locator } from "playwright-core";
 import { expect } from "vitest";
 import type { Terminal } from "./terminal";
+import { typeInto } from "./type-into";
 
 export const LOCAL = { id: "mt5-1", name: "Nordwind Markets" };
 export const REMOTE = { id: "mt5-remote", name: "Büro-PC" };
@@ -24,7 +25,7 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL, symb
   await ticket.getByRole("button", { name: "Nordwind" }).first().click();
   await ticket.getByRole("button", { name: "XAUUSD", exact: true }).click();
   const picker = page.getByRole("dialog");
-  await picker.getByRole("textbox").fill(symbol);
+  await typeInto(picker.getByRole("textbox"), symbol);
   await picker.getByRole("region", { name: account.name }).getByText(symbol).first().click();
   return {
     ticket,

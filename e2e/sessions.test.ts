@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { launch } from "./harness";
 import { LOCAL, openTicket } from "./order-ticket";
 import { signIn } from "./sign-in";
+import { typeInto } from "./type-into";
 
 const STATUS_POLL = 5_000;
 const FIREWALL = { status: 403, body: "<!doctype html><title>Access denied</title>" };
@@ -17,8 +18,8 @@ test("after another user has signed in to the running program, no data of the fi
   await classic.click();
   await fields.first().waitFor();
   const untouched = await typed();
-  await fields.nth(0).fill("9.9");
-  await fields.nth(1).fill("2500");
+  await typeInto(fields.nth(0), "9.9");
+  await typeInto(fields.nth(1), "2500");
   await buy.click();
   await page.getByText("Nicht genug Margin").first().waitFor();
   const held = page.getByRole("region", { name: "Bitget" }).getByRole("row").filter({ hasText: "USDT" });
@@ -93,7 +94,7 @@ test("after the session has expired, the user can sign in again, and the typed v
   const { ticket } = await openTicket(terminal, LOCAL, "XAUUSD");
   await ticket.getByRole("radio", { name: "Klassisch" }).click();
   const lots = ticket.getByRole("textbox").first();
-  await lots.fill("0.37");
+  await typeInto(lots, "0.37");
   world.server.fail("/api/bridge/status", { status: 401 });
   await terminal.passTime(STATUS_POLL);
   const again = page.getByRole("contentinfo").getByRole("button", { name: "Neu anmelden" });

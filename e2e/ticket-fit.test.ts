@@ -4,6 +4,7 @@ import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { openExchangeDesk } from "./exchange-desk";
 import { launch } from "./harness";
 import { accountState, LOCAL, openTicket } from "./order-ticket";
+import { typeInto } from "./type-into";
 
 test("in every layout with a ticket, the stop and target are visible together with the order button", async () => {
   const terminal = await launch();
@@ -13,8 +14,8 @@ test("in every layout with a ticket, the stop and target are visible together wi
   await ticket.getByText("Klassisch", { exact: true }).click();
   await expect.poll(() => buy.innerText()).toMatch(/\d\.\d{5}/);
   const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
-  await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
-  await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
+  await typeInto(ticket.getByRole("textbox", { name: "Stop-Loss" }), (price - 0.003).toFixed(5));
+  await typeInto(ticket.getByRole("textbox", { name: "Take-Profit" }), (price + 0.006).toFixed(5));
   for (const layout of ["beginner", "daytrader", "scalper", "multimon"]) {
     await shell.clickMenu(`layout.reset.${layout}`);
     const parts = [
@@ -39,8 +40,8 @@ test("a question about an order doesn't push the stop and target out of view", a
   await ticket.getByText("Klassisch", { exact: true }).click();
   await expect.poll(() => buy.innerText()).toMatch(/\d\.\d{5}/);
   const price = Number(/\d\.\d{5}/.exec(await buy.innerText())?.[0]);
-  await ticket.getByRole("textbox", { name: "Stop-Loss" }).fill((price - 0.003).toFixed(5));
-  await ticket.getByRole("textbox", { name: "Take-Profit" }).fill((price + 0.006).toFixed(5));
+  await typeInto(ticket.getByRole("textbox", { name: "Stop-Loss" }), (price - 0.003).toFixed(5));
+  await typeInto(ticket.getByRole("textbox", { name: "Take-Profit" }), (price + 0.006).toFixed(5));
   world.bridges.faults.silentMethod = "trade";
   await buy.click();
   const killed = world.bridges.programs[0];
@@ -72,7 +73,7 @@ test("in every layout with a ticket, the amount for an exchange is visible toget
   const amount = ticket.getByRole("textbox", { name: "Einsatz / Marge (USDT)" });
   await order.getByText("Bitte einen Betrag eingeben").waitFor();
   expect(await order.isDisabled()).toBe(true);
-  await amount.fill("100");
+  await typeInto(amount, "100");
   const price = ticket.getByRole("textbox", { name: "Limit-Preis" });
   await ticket.getByRole("radio", { name: "Limit" }).click();
   const parts = [ticket.getByRole("heading", { name: "Bitget" }), ticket.getByText("BTCUSD"), amount, price, order];

@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 import type { Terminal } from "./terminal";
+import { typeInto } from "./type-into";
 
 const PRESETS = ["beginner", "daytrader", "scalper", "multimon", "analyse"];
 const KINDS = 22;
@@ -97,7 +98,7 @@ test("positions stay visible when the window becomes low, and the ticket keeps i
     .click();
   await ticket.getByText("Klassisch", { exact: true }).click();
   const stop = ticket.getByRole("textbox", { name: "Stop-Loss" });
-  await stop.fill("2500");
+  await typeInto(stop, "2500");
   const tall = await settled(() => dockOf(page));
 
   await shell.clickMenu("density.xxl");
