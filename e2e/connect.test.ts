@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
+import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
+import { LOCAL, REMOTE } from "./order-ticket";
 
 const SECRET = "secret-4f1d9a";
 
@@ -77,3 +79,63 @@ test("a new user links accounts, gets help for each refused key, and one key pre
   await page.waitForTimeout(500);
   expect(await orders()).toHaveLength(1);
 });
+
+test("a new user whose MetaTrader isn't started is asked to start it, and can then trade without a restart", async () => {
+  const [first] = TERMINALS as [MetaTrader];
+  const { page, shell, world } = await launch({
+    connected: 0,
+    exchanges: [],
+    terminals: [{ ...first, waits: "terminal_not_running" }],
+    past: ({ accounts }) => accounts.remove(REMOTE.id),
+  });
+  await page.getByRole("tab").first().waitFor();
+  await shell.clickMenu("broker.connect");
+  const dialog = page.getByRole("dialog");
+  for (const name of ["Desktop-Broker verbinden", "Erneut nach Terminals suchen", "Verbinden"])
+    await dialog.getByRole("button", { name, exact: true }).click();
+  await dialog.getByText("Terminal nicht gestartet").waitFor();
+  await dialog.getByRole("button", { name: "Fertig" }).click();
+
+  const chart = page.getByRole("tabpanel", { name: "Chart — XAUUSD" });
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  const panels = [chart, ticket, page.getByRole("tabpanel", { name: "Watchlist" })];
+  const asks = `${LOCAL.name}: Starte MetaTrader und logge dich dort bei deinem Broker ein.`;
+  for (const panel of panels) await panel.getByText(asks).waitFor();
+  world.accounts.useProgram(LOCAL.id, { waits: undefined });
+  for (const panel of panels) await panel.getByText(asks).waitFor({ state: "detached" });
+  // The terminal can only find these patterns in candles.
+  await chart.getByRole("button", { name: /^Formationen \([1-9]/ }).waitFor();
+  await ticket.getByRole("button", { name: "SL anzeigen" }).click();
+  await ticket.getByRole("button", { name: /^Kaufen/ }).click();
+  await expect.poll(() => world.accounts.positions(LOCAL.id)).toMatchObject([{ symbol: "XAUUSD", type: "buy" }]);
+});
+
+test.each([
+  ["on this computer", LOCAL, REMOTE],
+  ["on another computer", REMOTE, LOCAL],
+])(
+  "if trading is off in a MetaTrader %s, the user learns where to switch it on, and can then buy",
+  async (_, account, other) => {
+    const english = { state: { hasSeenTour: true, locale: "en" }, version: 0 };
+    const { page, world } = await launch({
+      exchanges: [],
+      past({ accounts }) {
+        accounts.remove(other.id);
+        accounts.useProgram(account.id, { isTradingOff: true });
+      },
+      storage: { "brantel-terminal-settings-v1": english },
+    });
+    const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+    const buy = ticket.getByRole("button", { name: /^Buy/ });
+    const held = () => world.accounts.positions(account.id).length;
+    const before = held();
+    await ticket.getByRole("button", { name: "Show SL" }).click();
+    await buy.click();
+    await ticket.getByText(/In MetaTrader, switch on the button “Algo Trading”/).waitFor();
+    expect(held()).toBe(before);
+    world.accounts.useProgram(account.id, { isTradingOff: false });
+    await buy.click();
+    await ticket.getByText(/^Buy .* XAUUSD — /).waitFor();
+    expect(held()).toBe(before + 1);
+  },
+);

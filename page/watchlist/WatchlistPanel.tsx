@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useRef } from "react";
 import { LinkGroupDot } from "../controls/LinkGroupDot";
+import { useClosedMetaTraders } from "../controls/use-closed-metatraders";
 import { noAccountText, useAccountsKnown } from "../state/accounts/accounts-known";
 import { sendEvent } from "../state/window-events";
 import { SymbolGroupStore } from "../state/workspace/symbol-groups-store";
@@ -17,6 +18,7 @@ export function WatchlistPanel({ panelId = "watchlist" }: { panelId?: string }) 
   const t = useT();
   const { rows, book, lacksAccount } = useWatchlist(panelId);
   const known = useAccountsKnown();
+  const closed = useClosedMetaTraders();
   const group = SymbolGroupStore((state) => state.panelGroups[panelId] ?? "none");
   const body = useRef<HTMLDivElement>(null);
   usePlace(panelId, body);
@@ -32,7 +34,9 @@ export function WatchlistPanel({ panelId = "watchlist" }: { panelId?: string }) 
       />
       {group === "none" && <p className={styles.hint}>{t("watchlist.unlinkedHint")}</p>}
       {lacksAccount && rows.length > 0 && (
-        <p className={styles.hint}>{t(noAccountText(known, "watchlist.noBrokerHint"))}</p>
+        <p className={styles.hint}>
+          {(known === "known" && closed) || t(noAccountText(known, "watchlist.noBrokerHint"))}
+        </p>
       )}
       <PanelBody>
         <div ref={body} className={styles.place}>

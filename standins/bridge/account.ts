@@ -99,8 +99,9 @@ export class MtAccount {
   }
 
   /** Executes a command, even if its id is repeated, so that tests notice a command that is sent twice. */
-  trade(command: MtTradeCommand): MtTradeResult {
+  trade(command: MtTradeCommand, isTradingOff = false): MtTradeResult {
     return this.answer(() => {
+      if (isTradingOff) throw new Refusal(10027);
       if (command.action === "close") return this.close(this.positionOf(command), command.volume);
       if (command.action === "modify") return this.modify(this.positionOf(command), command);
       if (command.action !== "buy" && command.action !== "sell") throw new Refusal(10013);

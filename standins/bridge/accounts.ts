@@ -5,7 +5,7 @@ import { type AccountFigures, MtAccount, type MtTradeResult, type PastTrade, typ
 import type { Deal } from "./ledger";
 import { priceCheck } from "./price-check";
 import { type BrokerSymbol, createSymbolList, roundTo } from "./symbols";
-import { REMOTE, TERMINALS, type Terminal } from "./terminals";
+import { REMOTE, TERMINALS, type Terminal, type ToDo } from "./terminals";
 
 export type { MtTradeResult } from "./account";
 
@@ -58,6 +58,8 @@ export interface MtAccounts {
    */
   signInToAnother(connectionId: string, held: { symbol: string; side: "buy" | "sell"; volume: number }): void;
 
+  /** Simulates that the user starts a MetaTrader program, signs in to it, or presses its button "Algo Trading". */
+  useProgram(connectionId: string, change: ToDo): void;
   /** Simulates a deposit by the user, or a withdrawal if the amount is negative. */
   pay(connectionId: string, amount: number): void;
   /** Adds closed trades of the past. Unknown symbols are skipped. */
@@ -92,7 +94,10 @@ const HOUR = 3_600_000;
 const SERVER_SYMBOLS = ["EURUSD", "GBPUSD", "USDJPY", "XAUUSD", "US30", "NAS100", "DAX40", "BTCUSD", "ETHUSD"];
 
 export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
-  const { market, clock, terminals = TERMINALS, connected = 1 } = options;
+  const { market, clock, connected = 1 } = options;
+  // Copy the programs, because the user changes them.
+  const terminals = (options.terminals ?? TERMINALS).map((terminal) => ({ ...terminal }));
+  const remote = { ...REMOTE };
   const connections = new Map<string, Connection>();
   const accounts = new Map<Terminal, MtAccount>();
   /**
@@ -144,6 +149,13 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     });
   }
 
+  /** Connects an account, as far as the user has prepared its MetaTrader program. */
+  function start({ record, terminal }: Connection): void {
+    record.state = "starting";
+    const later = terminal.needsExpertAdvisor ? ["ea_required", "connected"] : ["connected"];
+    follow(record, terminal.waits ? [terminal.waits] : later);
+  }
+
   function find(id: string): Connection {
     const connection = connections.get(id);
     if (!connection) throw new Error("connection not found");
@@ -154,7 +166,7 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     if (connection.record.state !== "connected") throw new Error("not_connected");
     return connection;
   }
-  const isLocal = ({ terminal }: Connection) => terminal !== REMOTE;
+  const isLocal = ({ terminal }: Connection) => terminal !== remote;
   const localConnections = () => [...connections.values()].filter(isLocal);
 
   function sourceOf({ account }: Connection, symbol: string) {
@@ -201,7 +213,10 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
     connections: () => localConnections().map(({ record }) => ({ ...record })),
     remoteIds: () =>
       [...connections.values()].filter((connection) => !isLocal(connection)).map(({ record }) => record.id),
-    trade: (command) => live(command.connection_id).account.trade(command),
+    trade(command) {
+      const { account, terminal } = live(command.connection_id);
+      return account.trade(command, terminal.isTradingOff);
+    },
     serverConnections: ({ local }) =>
       [...connections.values()].filter((connection) => local || !isLocal(connection)).map(serverConnection),
 
@@ -211,7 +226,11 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
           .filter((terminal) => terminal.platform === platform)
           .map((terminal) => {
             const connection = localConnections().find((other) => other.terminal === terminal);
-            return { name: terminal.name, exe_path: terminal.path, state: connection?.record.state ?? "found" };
+            return {
+              name: terminal.name,
+              exe_path: terminal.path,
+              state: connection?.record.state ?? terminal.waits ?? "found",
+            };
           });
       return { mt5: list("mt5"), mt4: list("mt4") };
     },
@@ -219,8 +238,7 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       const terminal = terminals.find((other) => other.platform === platform && other.path === terminalPath);
       if (!terminal) throw new Error("terminal not found");
       const former = localConnections().find((connection) => connection.terminal === terminal);
-      const { record } = add(former?.record.id ?? newId(platform), terminal, label, "starting");
-      follow(record, terminal.needsExpertAdvisor ? ["ea_required", "connected"] : ["connected"]);
+      start(add(former?.record.id ?? newId(platform), terminal, label, "starting"));
     },
     setState(id, state) {
       find(id).record.state = state;
@@ -238,6 +256,11 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
       connection.account.hold(symbol, side, volume, clock.now() - 24 * HOUR);
     },
 
+    useProgram(id, change) {
+      const connection = find(id);
+      Object.assign(connection.terminal, change);
+      if ("waits" in change) start(connection);
+    },
     pay: (id, amount) => find(id).account.pay(amount),
     addPastTrades(id, trades) {
       for (const trade of trades) find(id).account.addPastTrade(trade);
@@ -297,8 +320,8 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
   };
 
   for (const terminal of terminals.slice(0, connected))
-    add(newId(terminal.platform), terminal, terminal.name, "connected");
-  const { account } = add("mt5-remote", REMOTE, "Büro-PC", "connected");
+    add(newId(terminal.platform), terminal, terminal.name, terminal.waits ?? "connected");
+  const { account } = add("mt5-remote", remote, "Büro-PC", "connected");
   account.hold("XAUUSD", "buy", 0.5, clock.now() - 30 * HOUR);
   account.hold("EURUSD", "sell", 1, clock.now() - 5 * HOUR);
   const { bid } = account.symbols.quote(sourceOf(find("mt5-remote"), "EURUSD"));

@@ -9,6 +9,7 @@ const MESSAGES = {
   10018: "Market closed",
   10019: "No money",
   10021: "No prices",
+  10027: "AutoTrading disabled by client",
 };
 
 /** Thrown if the broker rejects an order. */

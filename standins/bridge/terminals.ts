@@ -2,8 +2,16 @@ import type { BrokerClock } from "../types";
 import type { AccountTerms } from "./account";
 import type { SymbolListOptions } from "./symbols";
 
+/** What the user still has to do in a MetaTrader program. Default: nothing. */
+export interface ToDo {
+  /** The state of the account until the user starts the program or signs in to it. */
+  waits?: "terminal_not_running" | "login_required" | undefined;
+  /** True while the button "Algo Trading" is off, as in a new installation. The program then rejects all commands. */
+  isTradingOff?: boolean;
+}
+
 /** A MetaTrader program with the account that is signed in to it. */
-export interface Terminal {
+export interface Terminal extends ToDo {
   platform: "mt5" | "mt4";
   name: string;
   path: string;
