@@ -90,7 +90,7 @@ test.each(["bridgeRemove", "bridgeDisconnect"])("a terminal can be linked again 
   );
 });
 
-test("the error of a terminal that starts slowly disappears once the terminal is linked", async () => {
+test("once a terminal is linked, the error of its slow start and its state before the start disappear", async () => {
   let connections: object[] = [];
   const bridge = {
     getStatus: async () => ({ server: { state: "connected" }, connections }),
@@ -99,8 +99,11 @@ test("the error of a terminal that starts slowly disappears once the terminal is
   };
   await linkTerminal(bridge);
   await vi.waitFor(() => screen.getByText(/RPC timeout/));
+  const former = t("connectDialog.bridgeScanStateStopped");
+  screen.getByText(former);
   connections = [{ id: "1", platform: "mt5", label: "Demo", state: "connected", terminal_path: "C:/a.exe" }];
   await vi.waitFor(() => expect(screen.queryByText(/RPC timeout/)).toBeNull());
+  expect(screen.queryByText(former)).toBeNull();
 });
 
 async function confirmUnlinking(name: string) {

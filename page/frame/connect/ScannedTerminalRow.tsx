@@ -18,16 +18,21 @@ export function ScannedTerminalRow({ terminal, linked, connecting, onConnect }: 
   return (
     <li>
       <div className={styles.grow}>
-        {terminal.name} · <span className={styles.state}>{t(scanStateText(terminal.state))}</span>
+        {terminal.name}
+        {/* The list of accounts shows the current state of a linked terminal. The state from the search is older. */}
         {!linked && (
-          <TextField
-            label={t("connectDialog.bridgeNamePlaceholder")}
-            hideLabel
-            title={t("connectDialog.bridgeNameHint")}
-            placeholder={terminal.name}
-            value={name ?? terminal.name}
-            onChange={setName}
-          />
+          <>
+            {" · "}
+            <span className={styles.state}>{t(scanStateText(terminal.state))}</span>
+            <TextField
+              label={t("connectDialog.bridgeNamePlaceholder")}
+              hideLabel
+              title={t("connectDialog.bridgeNameHint")}
+              placeholder={terminal.name}
+              value={name ?? terminal.name}
+              onChange={setName}
+            />
+          </>
         )}
       </div>
       <Button
