@@ -206,6 +206,22 @@ test("a close doesn't wait for a stop that is being moved, but for a partial clo
   expect([sent, told()]).toEqual([["1", "2"], ["2 position(s) closed."]]);
 });
 
+test("on MetaTrader 4, a close that waits for a partial close uses the rest's new ticket", async () => {
+  BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
+  const [whole, other] = held("1", "2").map((position) => ({ ...position, symbol: "EURUSD", openPrice: 1.1 }));
+  const list = (...positions: object[]) =>
+    pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
+  list({ ...whole, volume: 2 }, { ...other });
+  await ask();
+  const half = later<void>();
+  void whileFree({ account: "Home", ticket: "1" }, { action: "part" }, () => half.promise);
+  await confirm(1000);
+  list({ ...whole, ticket: "3" });
+  half.settle();
+  await vi.advanceTimersByTimeAsync(100);
+  expect([sent, told()]).toEqual([["2", "3"], ["2 position(s) closed."]]);
+});
+
 test("a close that had to wait for a partial close isn't sent if the computer slept meanwhile", async () => {
   push("2");
   await ask();

@@ -1,7 +1,7 @@
 import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
-import { followAccounts } from "../../state/accounts/account-news";
-import { ticketKey } from "../../state/accounts/mt-position";
+import { accountNewsNow, followAccounts, openMtPositions } from "../../state/accounts/account-news";
+import { type MtPosition, ticketKey, wholeOfRest } from "../../state/accounts/mt-position";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
@@ -10,7 +10,7 @@ import type { Learned } from "../../trading/metatrader/sending/command-traces";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
-import { closeAmongOthers, hasGone } from "../../trading/metatrader/sending/position-commands";
+import { closeAmongOthers, hasGone, mayHaveRest } from "../../trading/metatrader/sending/position-commands";
 import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
 
 export const CLOSE_ALL = "close-all";
@@ -38,7 +38,8 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   leaveAccounts();
   outcomes.clear();
   isClosing = true;
-  await Promise.all(positions.map((position) => closeOne(position, note)));
+  const listed = openMtPositions(accountNewsNow());
+  await Promise.all(positions.map((position) => closeOne(position, listed, note)));
   findGone(note);
   isClosing = false;
   tell([...outcomes.values()]);
@@ -73,8 +74,13 @@ function noteFor(tell: Tell): Note {
   };
 }
 
-async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
-  const { connectionId: account, ticket } = position;
+/** `listed` contains all positions that were open when the user confirmed the close. */
+async function closeOne(asked: CloseAllPosition, listed: readonly MtPosition[], note: Note): Promise<void> {
+  const account = asked.connectionId;
+  const pressedAt = steadyNow();
+  await partClosed({ account, ticket: asked.ticket });
+  const ticket = restOf(asked, listed) ?? asked.ticket;
+  const position = { ...asked, ticket };
   const one = { position, account: nameOfAccount(account, account) };
   const noteResult = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
     note({ ...one, result, message, isRelayed });
@@ -84,9 +90,7 @@ async function closeOne(position: CloseAllPosition, note: Note): Promise<void> {
     noteResult(outcome.result, outcome.message, outcome.via === "server");
   };
   const place = { account, ticket };
-  const pressedAt = steadyNow();
   try {
-    await partClosed(place);
     if (isTooLate(pressedOnceFree(pressedAt))) return noteResult("unsent", t("trade.tooLate"));
     if (!(await whileFree(place, { action: "close" }, close))) noteResult("unsent", t("chart.posBusy"));
   } catch (error) {
@@ -106,6 +110,15 @@ const partClosed = (place: CommandPlace): Promise<void> =>
       resolve();
     });
   });
+
+/** Returns the new ticket of the position's rest if MetaTrader 4 has closed a part of the position. */
+function restOf({ connectionId, ticket }: CloseAllPosition, listed: readonly MtPosition[]): string | null | undefined {
+  const isAsked = (row: MtPosition) => row.connectionId === connectionId && row.ticket === ticket;
+  const isListed = (row: MtPosition) =>
+    listed.some((other) => other.connectionId === row.connectionId && other.ticket === row.ticket);
+  const rows = openMtPositions(accountNewsNow());
+  return rows.find((row) => wholeOfRest(row, listed.filter(isAsked), rows) && !isListed(row))?.ticket;
+}
 
 function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "isRelayed"> {
   if (found && "filled" in found) {
@@ -128,7 +141,8 @@ function findGone(note: Note): void {
       const { connectionId, ticket } = outcome.position;
       const account = positions.get(connectionId);
       if (outcome.result !== "refused" || !account || !isCurrent(account.receivedAt, now)) continue;
-      if (!account.rows.some((row) => row.ticket === ticket)) note({ ...outcome, result: "gone", message: "" });
+      if (!account.rows.some((row) => row.ticket === ticket) && !mayHaveRest(outcome.position))
+        note({ ...outcome, result: "gone", message: "" });
     }
   });
   const timer = setTimeout(() => leaveAccounts(), LISTED_MS);

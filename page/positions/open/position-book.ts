@@ -1,6 +1,6 @@
 import type { Tick } from "../../../src/page-api/types";
 import { isPushHeld } from "../../state/accounts/account-figures";
-import { type MtPosition, quoteKey, ticketKey } from "../../state/accounts/mt-position";
+import { type MtPosition, quoteKey, ticketKey, wholeOfRest } from "../../state/accounts/mt-position";
 import type { PositionsByAccount } from "../../state/accounts/mt-positions";
 import type { BidAsk } from "../../state/prices/ticks-normalize";
 import { steadyNow } from "../../state/when";
@@ -102,16 +102,11 @@ export class PositionBook {
   }
 
   /**
-   * After a partial close, MetaTrader 4 lists the rest of the position with a new ticket. Returns the place of the whole
-   * position, so that its rest stays there. Returns undefined if the row isn't such a rest.
+   * Returns the place of the whole position if the row is the rest of a partly closed one, so that the rest stays
+   * there. Otherwise returns undefined.
    */
-  private _placeOfWhole(rest: MtPosition, former: readonly MtPosition[]): number | undefined {
-    const whole = former.find(
-      (row) =>
-        (["connectionId", "symbol", "type", "openPrice"] as const).every((field) => row[field] === rest[field]) &&
-        Number(row.volume) > Number(rest.volume) &&
-        !this.rows.some(({ connectionId, ticket }) => connectionId === row.connectionId && ticket === row.ticket),
-    );
+  private _placeOfWhole(row: MtPosition, former: readonly MtPosition[]): number | undefined {
+    const whole = wholeOfRest(row, former, this.rows);
     return whole?.ticket ? this._places.get(ticketKey(whole.connectionId, whole.ticket)) : undefined;
   }
 }

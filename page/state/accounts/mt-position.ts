@@ -34,6 +34,22 @@ export const ticketKey = (connectionId: string, ticket: string | number): string
   `${accountKey(connectionId)}:${ticket}`;
 export const quoteKey = (connectionId: string, symbol: string): string => `${accountKey(connectionId)}:${symbol}`;
 
+/**
+ * After a partial close, MetaTrader 4 lists the rest of the position with a new ticket. Returns the whole position from
+ * the `former` list if `row` is such a rest. `rows` is the list that contains `row`.
+ */
+export const wholeOfRest = (
+  row: MtPosition,
+  former: readonly MtPosition[],
+  rows: readonly MtPosition[],
+): MtPosition | undefined =>
+  former.find(
+    (whole) =>
+      (["connectionId", "symbol", "type", "openPrice"] as const).every((field) => whole[field] === row[field]) &&
+      Number(whole.volume) > Number(row.volume) &&
+      !rows.some(({ connectionId, ticket }) => connectionId === whole.connectionId && ticket === whole.ticket),
+  );
+
 /** Replaces every invalid field by null, so that the position is still shown, and no component throws. */
 export function normalizeBridgePosition(
   raw: Record<string, unknown> | null | undefined,

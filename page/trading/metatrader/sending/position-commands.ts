@@ -152,13 +152,18 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
 
 /** Corrects the failure message if the position is closed after all, for example by its stop. */
 function correctOnceGone(position: PositionId, panelId: string): void {
-  const key = ticketKey(position.connectionId, position.ticket);
-  // If the ticket disappears after a partial close on MetaTrader 4, the rest is still open under a new ticket.
-  if (isMt4(position) && PartClosesStore.getState().before.has(key)) return;
-  correctLater(panelId, key, (say) =>
+  if (mayHaveRest(position)) return;
+  correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
     followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
   );
 }
+
+/**
+ * Returns true if a part of the position was just closed on MetaTrader 4. If the ticket then disappears, the rest is
+ * still open under a new ticket.
+ */
+export const mayHaveRest = (position: PositionId): boolean =>
+  isMt4(position) && PartClosesStore.getState().before.has(ticketKey(position.connectionId, position.ticket));
 
 const isMt4 = ({ connectionId }: PositionId): boolean => targetById(connectionId)?.platform === "mt4";
 
