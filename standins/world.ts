@@ -34,7 +34,7 @@ export interface WorldOptions {
   signedIn?: boolean;
   /** True if all markets stay open at night, at weekends and on holidays, so that a test can run on any day. */
   alwaysOpen?: boolean;
-  /** The MetaTrader programs on this computer. Default: three programs. */
+  /** The MetaTrader programs on this computer. Default: four programs. */
   terminals?: readonly MetaTrader[];
   /** The number of MetaTrader accounts that are connected at the start. Default: 1. */
   connected?: number;

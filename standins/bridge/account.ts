@@ -2,7 +2,8 @@ import type { MtTradeCommand } from "../../src/page-api/types";
 import type { Clock, Market } from "../types";
 import { type Deal, Ledger } from "./ledger";
 import { convert } from "./money";
-import { checkPriceStep, checkVolume, Refusal } from "./refusal";
+import { netted } from "./netting";
+import { checkPriceStep, checkVolume, MT4_CODES, Refusal } from "./refusal";
 import { roundTo, type SymbolList, type SymbolSource } from "./symbols";
 
 export interface MtTradeResult {
@@ -34,6 +35,11 @@ export interface AccountFigures {
 }
 
 export interface AccountTerms {
+  /**
+   * What orders do to the positions. Default: "hedging", so each order opens its own position. "mt4" is hedging, too,
+   * but the rest of a partly closed position gets a new ticket. With "netting", each symbol has only one position.
+   */
+  mode?: "hedging" | "mt4" | "netting";
   currency: string;
   deposit: number;
   leverage: number;
@@ -79,10 +85,7 @@ let nextTicket = 50_100_001;
 const STOP_OUT_LEVEL = 0.5;
 const DAY = 86_400_000;
 
-/**
- * A MetaTrader account with hedging, so each order opens its own position. Stops and pending orders are checked at each
- * tick.
- */
+/** A MetaTrader account. Stops and pending orders are checked at each tick. */
 export class MtAccount {
   private readonly ledger: Ledger;
   private readonly positions = new Map<string, Position>();
@@ -220,13 +223,14 @@ export class MtAccount {
       return { success: true, message: "Ausgeführt", ticket: act() };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      return { success: false, message: error.message, error: `retcode_${error.retcode}` };
+      const code = this.terms.mode === "mt4" ? MT4_CODES[error.retcode] : error.retcode;
+      return { success: false, message: error.message, error: `retcode_${code}` };
     }
   }
 
   private open(source: SymbolSource, type: Side, volume: number, sl?: number, tp?: number): string {
     const openPrice = this.priceToOpen(source, type);
-    const position: Position = {
+    const order: Position = {
       ticket: String(nextTicket++),
       source,
       type,
@@ -236,12 +240,33 @@ export class MtAccount {
       tp: tp || null,
       openedAt: this.clock.now(),
     };
-    this.checkStops(position);
-    if (this.marginOf(source, volume, openPrice) > this.figures().freeMargin) throw new Refusal(10019);
-    this.positions.set(position.ticket, position);
-    this.book(0, position, openPrice, 0);
+    this.checkStops(order);
+    const isNetting = this.terms.mode === "netting";
+    const held = isNetting ? [...this.positions.values()].find((other) => other.source === source) : undefined;
+    const position = held ? netted(held, order) : order;
+    const marginOf = (one?: Position) => (one ? this.marginOf(source, one.volume, one.openPrice) : 0);
+    if (marginOf(position) - marginOf(held) > this.figures().freeMargin) throw new Refusal(10019);
+    if (held && held.type !== type) this.bookOpposite(held, order);
+    else this.book(0, order, openPrice, 0);
+    if (held && held.ticket !== position?.ticket) this.positions.delete(held.ticket);
+    if (position) this.positions.set(position.ticket, position);
     this.watch(source);
-    return position.ticket;
+    return order.ticket;
+  }
+
+  /** Records an order that has closed `held` or a part of it, and may have opened a position on the other side. */
+  private bookOpposite(held: Position, { source, type, volume, openPrice: price }: Position): void {
+    const closed = { ...held, volume: Math.min(held.volume, volume) };
+    this.ledger.record({
+      symbol: source.symbol.name,
+      side: type,
+      entry: volume > held.volume ? 2 : 1,
+      volume,
+      price,
+      profit: this.profitOf(closed, price),
+      swap: this.swapOf(closed),
+      at: this.clock.now(),
+    });
   }
 
   private close(position: Position, wanted?: number): string {
@@ -255,7 +280,12 @@ export class MtAccount {
     const part = { ...position, volume };
     this.book(1, part, price, this.profitOf(part, price));
     position.volume = roundTo(position.volume - volume, 8);
-    if (position.volume === 0) this.positions.delete(ticket);
+    const isMt4 = this.terms.mode === "mt4";
+    if (position.volume === 0 || isMt4) this.positions.delete(ticket);
+    if (position.volume > 0 && isMt4) {
+      const rest = { ...position, ticket: String(nextTicket++) };
+      this.positions.set(rest.ticket, rest);
+    }
     this.unwatch(source);
     return ticket;
   }
@@ -346,7 +376,10 @@ export class MtAccount {
 
   private book(entry: 0 | 1, position: Position, price: number, profit: number, at = this.clock.now()): void {
     const { source, type, volume } = position;
-    const side = entry === 0 ? type : opposite(type);
+    const isMt4 = this.terms.mode === "mt4";
+    // MetaTrader 4 lists closed orders instead of deals: one record for the whole trade, with the side of the position.
+    if (isMt4 && entry === 0) return;
+    const side = entry === 0 || isMt4 ? type : opposite(type);
     const swap = entry === 0 ? 0 : this.swapOf(position, at);
     this.ledger.record({ symbol: source.symbol.name, side, entry, volume, price, profit, swap, at });
   }

@@ -2,10 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { MtTradeCommand } from "../../src/page-api/types";
 import { createClock } from "../clock";
 import { createMarket } from "../market";
-import type { Market } from "../types";
+import type { Clock, Market } from "../types";
 import { createMtAccounts, type MtAccounts } from "./accounts";
 
 const ID = "mt5-1";
+const MT4 = "mt4-3";
+const NETTING = "mt5-4";
+let clock: Clock;
 let market: Market;
 let accounts: MtAccounts;
 let nextCommand = 1;
@@ -23,7 +26,7 @@ const tick = () => vi.advanceTimersByTime(1_000);
 
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2025, 2, 12, 10) });
-  const clock = createClock();
+  clock = createClock();
   market = createMarket({ seed: 1, clock });
   accounts = createMtAccounts({ market, clock });
 });
@@ -123,4 +126,43 @@ test("a MetaTrader program keeps its account when it is connected again", () => 
   accounts.connect("mt5", terminal?.exe_path ?? "", "Wieder da");
   tick();
   expect(accounts.positions(accounts.connections()[1]?.id ?? "")).toHaveLength(1);
+});
+
+test.each([
+  ["an equal order makes the position larger, at the average price", "buy", 0.1, [{ type: "buy", volume: 0.4 }], 0],
+  ["a smaller opposite order closes a part", "sell", 0.1, [{ type: "buy", volume: 0.2 }], 1],
+  ["an opposite order of the same size closes the position", "sell", 0.3, [], 1],
+  ["a larger opposite order opens the opposite position", "sell", 0.5, [{ type: "sell", volume: 0.2 }], 2],
+] as const)("on a netting account, %s", (_, action, volume, left, entry) => {
+  accounts = createMtAccounts({ market, clock, connected: 4 });
+  const { balance } = accounts.figures(NETTING);
+  const { ticket } = trade({ connection_id: NETTING, volume: 0.3 });
+  market.move("EURUSD", 0.01);
+  const order = trade({ connection_id: NETTING, action, volume });
+  const held = accounts.positions(NETTING);
+  expect(held).toMatchObject(left.map((each) => ({ ...each, ticket: entry === 2 ? order.ticket : ticket })));
+  const deal = accounts.deals(NETTING, 1).at(-1);
+  expect(deal).toMatchObject({ entry, volume, type: action === "buy" ? 0 : 1 });
+  // Each lot that was bought before the price rose has gained about 1000 dollars, apart from the spread and the costs.
+  const gained = accounts.figures(NETTING).equity - balance;
+  expect(gained).toBeGreaterThan(280);
+  expect(gained).toBeLessThan(300);
+});
+
+test("on MetaTrader 4, the rest of a position gets a new ticket, and the history has closed orders", () => {
+  accounts = createMtAccounts({ market, clock, connected: 4 });
+  const position = trade({ connection_id: MT4, symbol: "EURUSD.m", volume: 0.3 });
+  const close = (ticket: unknown, volume?: number) =>
+    trade({ connection_id: MT4, action: "close", ticket: String(ticket), volume });
+  expect(close(position.ticket, 0.1).success).toBe(true);
+  expect(close(position.ticket)).toMatchObject({ success: false, error: "retcode_4108" });
+  const [rest] = accounts.positions(MT4);
+  expect(rest).toMatchObject({ volume: 0.2 });
+  expect(close(rest?.ticket).success).toBe(true);
+  expect(accounts.positions(MT4)).toEqual([]);
+  const brokerTime = Date.UTC(2025, 2, 12, 13) / 1_000;
+  expect(accounts.deals(MT4, 1).filter(({ time }) => time >= brokerTime)).toMatchObject([
+    { type: 0, entry: 1, volume: 0.1 },
+    { type: 0, entry: 1, volume: 0.2 },
+  ]);
 });

@@ -1,5 +1,5 @@
 import type { BridgeConnection, MtTradeCommand, Tick } from "../../src/page-api/types";
-import { utcOf } from "../market/broker-clock";
+import { aheadOfUtc, utcOf } from "../market/broker-clock";
 import type { Bar, Clock, Market } from "../types";
 import { type AccountFigures, MtAccount, type MtTradeResult, type PastTrade, type PendingRequest } from "./account";
 import type { Deal } from "./ledger";
@@ -312,7 +312,13 @@ export function createMtAccounts(options: MtAccountsOptions): MtAccounts {
         withHistory.add(account);
         tradeForWeeks(account, startedAt, terminal.symbols.suffix ?? "");
       }
-      return account.dealsOf(days);
+      const deals = account.dealsOf(days);
+      if (terminal.platform !== "mt4") return deals;
+      // MetaTrader 4 reports the times by the broker's clock.
+      return deals.map((deal) => ({
+        ...deal,
+        time: deal.time + aheadOfUtc(terminal.clock, deal.time * 1_000) / 1_000,
+      }));
     },
     margin: (id, symbol, volume, side) => live(id).account.margin(symbol, side, volume),
     positions: (id) => live(id).account.positionRecords(),

@@ -2,14 +2,14 @@ import { roundTo } from "./symbols";
 
 /**
  * A deal with MetaTrader's numbers. `time` is in seconds. `type`: 0 is a buy, 1 a sell, 2 a deposit or withdrawal.
- * `entry`: 0 opens a position, 1 closes it.
+ * `entry`: 0 opens a position, 1 closes it, 2 closes it and opens the opposite one.
  */
 export interface Deal {
   ticket: number;
   time: number;
   symbol: string;
   type: 0 | 1 | 2;
-  entry: 0 | 1;
+  entry: 0 | 1 | 2;
   volume: number;
   price: number;
   profit: number;
@@ -21,7 +21,7 @@ export interface Deal {
 export interface Booking {
   symbol: string;
   side: "buy" | "sell";
-  entry: 0 | 1;
+  entry: 0 | 1 | 2;
   volume: number;
   price: number;
   profit: number;

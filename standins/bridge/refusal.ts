@@ -12,6 +12,18 @@ const MESSAGES = {
   10027: "AutoTrading disabled by client",
 };
 
+/** The codes that MetaTrader 4 has instead. */
+export const MT4_CODES: Readonly<Record<keyof typeof MESSAGES, number>> = {
+  10013: 4108,
+  10014: 131,
+  10015: 129,
+  10016: 130,
+  10018: 132,
+  10019: 134,
+  10021: 136,
+  10027: 4109,
+};
+
 /** Thrown if the broker rejects an order. */
 export class Refusal extends Error {
   constructor(readonly retcode: keyof typeof MESSAGES) {

@@ -43,10 +43,18 @@ export const TERMINALS: readonly Terminal[] = [
     platform: "mt4",
     name: "Hafenkontor",
     path: "C:\\Program Files (x86)\\Hafenkontor MT4\\terminal.exe",
-    terms: { currency: "EUR", deposit: 5_000, leverage: 200, commission: 0, swap: -3 },
+    terms: { mode: "mt4", currency: "EUR", deposit: 5_000, leverage: 200, commission: 0, swap: -3 },
     symbols: { suffix: ".m" },
     clock: 3,
     needsExpertAdvisor: true,
+  },
+  {
+    platform: "mt5",
+    name: "Tannwald Börsenhandel",
+    path: "C:\\Program Files\\Tannwald MT5\\terminal64.exe",
+    terms: { mode: "netting", currency: "USD", deposit: 20_000, leverage: 50, commission: 2, swap: -3.5 },
+    symbols: {},
+    clock: "newYorkClose",
   },
 ];
 

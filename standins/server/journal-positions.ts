@@ -29,17 +29,23 @@ export function positionsOf(deals: readonly Deal[], { kontoId, quelle, waehrung 
     const { ticket, time, symbol, type, entry, volume, profit, commission, swap, fee } = deal;
     // Skip deposits and withdrawals, which are also recorded as deals.
     if (type !== 0 && type !== 1) continue;
+    const position: JournalPosition = {
+      schluessel: `${quelle}:${kontoId}:${ticket}`,
+      instrument: symbol,
+      richtung: type === 0 ? "long" : "short",
+      eroeffnetMs: time * 1000,
+      geschlossenMs: null,
+      ergebnis: null,
+      kontoId,
+      quelle,
+    };
+    // MetaTrader 4 has only one record for a whole trade.
+    if (quelle === "mt4") {
+      const betrag = roundTo(profit + commission + swap + fee, 2);
+      positions.push({ ...position, geschlossenMs: time * 1000, ergebnis: { betrag, waehrung } });
+      continue;
+    }
     if (entry === 0) {
-      const position: JournalPosition = {
-        schluessel: `${quelle}:${kontoId}:${ticket}`,
-        instrument: symbol,
-        richtung: type === 0 ? "long" : "short",
-        eroeffnetMs: time * 1000,
-        geschlossenMs: null,
-        ergebnis: null,
-        kontoId,
-        quelle,
-      };
       positions.push(position);
       open.push({ position, type, left: volume, fees: commission + fee });
       continue;

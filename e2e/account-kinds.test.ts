@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
+import type { AccountTerms } from "../standins/bridge/account";
+import { TERMINALS } from "../standins/bridge/terminals";
+import { launch } from "./harness";
+
+/** How late the account's list of positions is, in ms. */
+const LATE = 1000;
+
+/**
+ * Starts the terminal with an account of this kind, a chart of the symbol and the list of positions. Each trade is made
+ * outside the terminal.
+ */
+async function open(mode: AccountTerms["mode"], symbol: string) {
+  const terminals = TERMINALS.filter(({ terms }) => terms.mode === mode);
+  const groups = { groupSymbols: { blue: symbol }, groupTimeframes: { blue: "M15" } };
+  const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
+  const terminal = await launch({ terminals, connected: 1, exchanges: [], storage, late: LATE });
+  const { page, shell, world } = terminal;
+  await terminal.usable();
+  await page.evaluate(() => dispatchEvent(new CustomEvent("brantel:layout-reset", { detail: { name: "daytrader" } })));
+  const id = world.accounts.connections()[0]?.id ?? "";
+  let commands = 0;
+  return {
+    page,
+    shell,
+    row: page.getByRole("row").filter({ hasText: symbol }),
+    entry: page.locator(`[data-price-line^="pos-entry-${id}"]`),
+    held: () => world.accounts.positions(id),
+    trade(action: "buy" | "sell", volume: number) {
+      const command = { connection_id: id, command_id: `test-${commands++}`, action, symbol, volume };
+      expect(world.accounts.trade(command)).toMatchObject({ success: true });
+    },
+  };
+}
+
+test("on MetaTrader 4, the rest of a position can be closed right after a partial close", async () => {
+  const { page, shell, row, entry, held, trade } = await open("mt4", "EURUSD.m");
+  const rest = entry.filter({ hasText: "Long 0.10" });
+  // Let code click the buttons, because the terminal refuses a mouse press where another button was before.
+  const press = (name: string | RegExp, inside = row) => inside.getByRole("button", { name }).dispatchEvent("click");
+  const half = async () => {
+    trade("buy", 0.2);
+    await press("½");
+    await row.getByRole("button", { name: /^Teilschluss/ }).waitFor();
+  };
+  const isClosed = async (message: RegExp) => {
+    await expect.poll(held).toEqual([]);
+    await page.getByText(message).last().waitFor();
+    await row.waitFor({ state: "detached" });
+    expect(await page.getByRole("alert").filter({ hasText: /./ }).allInnerTexts()).toEqual([]);
+  };
+
+  await half();
+  await page.evaluate(closePartThenRest, "EURUSD.m");
+  await isClosed(/^Position \d+ geschlossen$/);
+
+  await half();
+  await press(/^Teilschluss/);
+  await press("Position schliessen", rest);
+  await press("Schliessen?", rest);
+  await isClosed(/^Position \d+ geschlossen$/);
+
+  await half();
+  await press(/^Teilschluss/);
+  await expect.poll(held).toMatchObject([{ volume: 0.1 }]);
+  await shell.clickMenu("trade.closeAll");
+  await press("Ja, alle schliessen", page.getByRole("alertdialog"));
+  await isClosed(/^3 Position\(en\) geschlossen/);
+});
+
+/**
+ * Runs in the page. Confirms a partial close, and then closes the rest like a user who sees that the button can be
+ * pressed again. A test outside the page would be too slow on a busy computer.
+ */
+async function closePartThenRest(symbol: string): Promise<void> {
+  // Longer than the pause between two redraws of the list, but shorter than `LATE`.
+  const REACTION_MS = 600;
+  const button = (name: RegExp) =>
+    [...document.querySelectorAll<HTMLButtonElement>("tr button, [role=row] button")].find(
+      (each) =>
+        each.closest("tr, [role=row]")?.textContent?.includes(symbol) &&
+        name.test(each.getAttribute("aria-label") ?? each.textContent ?? ""),
+    );
+  const close = () => button(/^Schliessen/);
+  const until = async (isSo: () => boolean) => {
+    while (!isSo()) await new Promise(requestAnimationFrame);
+  };
+  button(/^Teilschluss/)?.click();
+  await until(() => close()?.disabled !== false);
+  await until(() => close()?.disabled === false);
+  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
+  close()?.click();
+}
