@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import type { AccountTerms } from "../standins/bridge/account";
 import { TERMINALS } from "../standins/bridge/terminals";
@@ -24,11 +24,12 @@ async function open(mode: AccountTerms["mode"], symbol: string) {
   return {
     page,
     shell,
+    world,
     row: page.getByRole("row").filter({ hasText: symbol }),
     entry: page.locator(`[data-price-line^="pos-entry-${id}"]`),
     held: () => world.accounts.positions(id),
-    trade(action: "buy" | "sell", volume: number) {
-      const command = { connection_id: id, command_id: `test-${commands++}`, action, symbol, volume };
+    trade(action: "buy" | "sell", volume: number, other = symbol) {
+      const command = { connection_id: id, command_id: `test-${commands++}`, action, symbol: other, volume };
       expect(world.accounts.trade(command)).toMatchObject({ success: true });
     },
   };
@@ -92,3 +93,31 @@ async function closePartThenRest(symbol: string): Promise<void> {
   await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
   close()?.click();
 }
+
+test("on a netting account, a later order doesn't make a lost order look carried out", async () => {
+  const { page, world, row, held, trade } = await open("netting", "GBPUSD");
+  // By this position, the terminal recognises that the same account is still signed in.
+  trade("buy", 0.1, "XAUUSD");
+  trade("sell", 0.2);
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await ticket.getByRole("button", { name: /^Tannwald/ }).click();
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  const buy = async (lots: string) => {
+    await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill(lots);
+    await ticket.getByRole("button", { name: /^Kaufen/ }).click();
+  };
+  await row.filter({ hasText: "SELL" }).waitFor();
+  vi.spyOn(world.accounts, "trade").mockReturnValueOnce({ success: false, message: "", error: "query_timeout" });
+  await buy("0.10");
+  await page.getByText(/Buy 0\.10 GBPUSD .*: (Timeout|Status unbekannt)/).waitFor();
+  // Two presses within 1.2 seconds count as one order.
+  await page.waitForTimeout(1200);
+  await buy("0.30");
+  await page.getByRole("button", { name: "Trotzdem senden" }).click();
+  await page.getByText("Buy 0.30 GBPUSD — Ausgeführt").waitFor();
+  // The position has turned from -0.2 to +0.1 lots, which is exactly the size of the lost order.
+  await row.filter({ hasText: "BUY" }).filter({ hasText: "0.10" }).waitFor();
+  expect(held()).toMatchObject([{ symbol: "XAUUSD" }, { type: "buy", volume: 0.1 }]);
+  await page.waitForTimeout(LATE);
+  expect(await page.getByText(/wurde doch ausgeführt/).count()).toBe(0);
+});

@@ -59,6 +59,12 @@ test("the position of an equal order isn't taken for the position of the unclear
   expect(foundIn(rows([OLD, NEW, { ...NEW, ticket: "3" }]), { sent: ORDER, others: 1 })).toEqual(RAN);
 });
 
+test("on a netting account, a change that later orders explain doesn't count as the unclear order's result", () => {
+  const turned = { ticket: "2", volume: 0.1 };
+  expect(foundIn(rows([turned]), { sent: ORDER, others: 0, otherLots: 0.3 })).toBeUndefined();
+  expect(foundIn(rows([NEW, { ticket: "3", volume: 0.3 }]), { sent: ORDER, others: 0, otherLots: 0.3 })).toEqual(RAN);
+});
+
 test.each([
   ["a purchase for an order to buy", ORDER, { type: 0 }, true],
   ["a sale for an order to buy", ORDER, { type: 1 }, false],

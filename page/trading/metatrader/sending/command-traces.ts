@@ -34,6 +34,11 @@ export interface Traced {
    * positions look new, too, so this command counts as carried out only if more than `others` new ones appear.
    */
   others: number;
+  /**
+   * The total lots of the orders for the same symbol and side, but with other sizes, that were carried out later. On a
+   * netting account, these orders can change the position by exactly the lots of `sent`.
+   */
+  otherLots?: number | undefined;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */
   isPartly?: boolean | undefined;
 }
@@ -46,7 +51,10 @@ export interface Traced {
  * lots, a position that is gone after its close or smaller by exactly the closed lots, or the stop or target at the new
  * price. Otherwise the outcome stays unclear, and the user is asked to check.
  */
-export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }: Traced): Learned | undefined {
+export function foundIn(
+  rows: readonly MtPosition[],
+  { sent, others, otherLots = 0, isPartly }: Traced,
+): Learned | undefined {
   const { action, ticket, level, size } = sent;
   const position = rows.find((row) => row.ticket === ticket);
   if (ticket !== undefined && !position) return action === "close" && !isPartly ? { ran: true } : null;
@@ -55,9 +63,15 @@ export function foundIn(rows: readonly MtPosition[], { sent, others, isPartly }:
     const filled = others === 0 && lots.find((each) => each > 0 && each < size);
     return filled ? { filled } : undefined;
   }
-  const hasRun = level ? position?.[level.kind] === level.price : lots.filter((each) => each === size).length > others;
+  const added = lots.reduce((sum, each) => sum + Math.max(0, each), 0);
+  const hasRun = level
+    ? position?.[level.kind] === level.price
+    : lots.filter((each) => each === size).length > others && added > size + otherLots - LEAST_LOTS;
   return hasRun ? { ran: true } : undefined;
 }
+
+/** Smaller than any broker's smallest lot step, but larger than rounding errors. */
+const LEAST_LOTS = 1e-6;
 
 /** Returns by how many lots each position has changed: how much an order has added, or how much a close has removed. */
 function changedLots({ before, symbol, side, ticket }: SentCommand, rows: readonly MtPosition[]): number[] {

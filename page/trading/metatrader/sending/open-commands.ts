@@ -115,8 +115,10 @@ function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCo
     const isMovedOn = isOfOnePosition(done, sent) && done.level.kind === sent.level?.kind && at >= open.at;
     return isMovedOn ? { ...open, movedOnTo: done.level.price } : open;
   }
-  if (done.action === "order" && sent.action === "order" && done.side === sent.side && done.size === sent.size)
-    return { ...open, others: open.others + 1 };
+  if (done.action === "order" && sent.action === "order" && done.side === sent.side) {
+    if (done.size === sent.size) return { ...open, others: open.others + 1 };
+    return at >= open.at ? { ...open, otherLots: (open.otherLots ?? 0) + done.size } : open;
+  }
   // If one of the two commands is a partial close, the positions' new sizes don't show which command led to them. So
   // forget the earlier sizes.
   return done.action === "part" || sent.action === "part" ? { ...open, sent: { ...sent, before: null } } : open;
