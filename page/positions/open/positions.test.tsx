@@ -286,6 +286,14 @@ test("a second press on the row of a position that was just closed sends nothing
   expect(toast.list()).toMatchObject([{ tone: "success" }]);
 });
 
+test("after a close, the message says which position was closed, and not only its ticket", async () => {
+  render(<PositionsPanel />);
+  await settle();
+  press("Schliessen", 1);
+  await settle();
+  expect(toast.list()).toMatchObject([{ tone: "success", text: "Buy 1.00 AUDUSD: Position 2 geschlossen" }]);
+});
+
 test("the error of a failed close disappears once the position was closed in another way", async () => {
   render(<PositionsPanel />);
   await settle();
@@ -295,7 +303,7 @@ test("the error of a failed close disappears once the position was closed in ano
   expect(toast.list()).toMatchObject([{ tone: "error", duration: null }]);
   held = [held[1] as object];
   await settle(4000);
-  expect(toast.list()).toMatchObject([{ tone: "success", text: "Position 1 geschlossen" }]);
+  expect(toast.list()).toMatchObject([{ tone: "success", text: "Buy 1.00 EURUSD: Position 1 geschlossen" }]);
 });
 
 test("the error of a failed close stays when another account's position with the same ticket is closed", async () => {

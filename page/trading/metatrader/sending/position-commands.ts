@@ -24,7 +24,7 @@ import {
 } from "./mt-commands";
 import { mayBeClosing, OpenCommandsStore } from "./open-commands";
 import { markPartClosed, PartClosesStore, type PositionId } from "./part-closes";
-import { commandName, sendCommand } from "./send-command";
+import { commandName, sendCommand, sideName } from "./send-command";
 
 /** How the user asked to close a position. */
 export interface ClosePress {
@@ -45,13 +45,25 @@ export interface ClosePress {
  * Call this function, `closePositionPart` and `movePositionLevel` within `whileFree`, so that no conflicting command
  * for the position runs at the same time.
  */
-export const closePosition = (position: PositionId, press: ClosePress): Promise<boolean> =>
-  close(position, press, {
+export function closePosition(position: PositionId, press: ClosePress): Promise<boolean> {
+  const text = closedText(position);
+  return close(position, press, {
     action: "close",
     send: closeMtPosition,
-    done: () => t("chart.posCloseOk", { ticket: position.ticket }),
+    done: () => text,
     settle: () => change(position, null),
   });
+}
+
+/**
+ * Returns the message that a position was closed. Call this while the position is still open. The message also contains
+ * side, size and symbol, because the list of positions shows no tickets, and the user may have closed the wrong one.
+ */
+function closedText(position: PositionId): string {
+  const text = t("chart.posCloseOk", { ticket: position.ticket });
+  const { symbol, side, size } = aimOf(position, { action: "close" });
+  return symbol ? `${sideName(side)} ${formatLots(size)} ${symbol}: ${text}` : text;
+}
 
 /** `before` is the position's volume that the list showed when the user asked to close a part of it. */
 export async function closePositionPart(
@@ -153,8 +165,9 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
 /** Corrects the failure message if the position is closed after all, for example by its stop. */
 function correctOnceGone(position: PositionId, panelId: string): void {
   if (mayHaveRest(position)) return;
+  const text = closedText(position);
   correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
-    followAccounts(() => hasGone(position) && say(t("chart.posCloseOk", { ticket: position.ticket }))),
+    followAccounts(() => hasGone(position) && say(text)),
   );
 }
 
@@ -200,7 +213,10 @@ function command(position: PositionId, panelId: string, what: PositionCommand): 
   });
 }
 
-function aimOf(position: PositionId, { action, level, size }: PositionCommand): Omit<SentCommand, "before"> {
+function aimOf(
+  position: PositionId,
+  { action, level, size }: Pick<PositionCommand, "action" | "level" | "size">,
+): Omit<SentCommand, "before"> {
   const { symbol, type, volume } = heldPosition(position) ?? {};
   return {
     action,
