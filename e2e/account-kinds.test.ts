@@ -54,13 +54,13 @@ test("on MetaTrader 4, the rest of a position can be closed right after a partia
 
   await half();
   await page.evaluate(closePartThenRest, "EURUSD.m");
-  await isClosed(/^Position \d+ geschlossen$/);
+  await isClosed(/^Buy 0.10 EURUSD.m: Position \d+ geschlossen$/);
 
   await half();
   await press(/^Teilschluss/);
   await press("Position schliessen", rest);
   await press("Schliessen?", rest);
-  await isClosed(/^Position \d+ geschlossen$/);
+  await isClosed(/^Buy 0.10 EURUSD.m: Position \d+ geschlossen$/);
 
   await half();
   await press(/^Teilschluss/);
@@ -71,12 +71,10 @@ test("on MetaTrader 4, the rest of a position can be closed right after a partia
 });
 
 /**
- * Runs in the page. Confirms a partial close, and then closes the rest like a user who sees that the button can be
+ * Runs in the page. Confirms a partial close, and then closes the rest in the first moment in which the button can be
  * pressed again. A test outside the page would be too slow on a busy computer.
  */
 async function closePartThenRest(symbol: string): Promise<void> {
-  // Longer than the pause between two redraws of the list, but shorter than `LATE`.
-  const REACTION_MS = 600;
   const button = (name: RegExp) =>
     [...document.querySelectorAll<HTMLButtonElement>("tr button, [role=row] button")].find(
       (each) =>
@@ -90,7 +88,6 @@ async function closePartThenRest(symbol: string): Promise<void> {
   button(/^Teilschluss/)?.click();
   await until(() => close()?.disabled !== false);
   await until(() => close()?.disabled === false);
-  await new Promise((resolve) => setTimeout(resolve, REACTION_MS));
   close()?.click();
 }
 

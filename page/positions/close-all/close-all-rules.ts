@@ -3,11 +3,11 @@ import type { Connection } from "../../state/types";
 import type { CommandResult } from "../../trading/commands/outcome";
 
 /** An open position that can be closed, because its ticket is known. */
-export type CloseAllPosition = Pick<MtPosition, "connectionId" | "symbol" | "profit" | "currency"> & { ticket: string };
+export type CloseAllPosition = MtPosition & { ticket: string };
 
 /** The outcome for one position. "gone" means that something else had already closed the position. */
 export interface ClosedPosition {
-  position: CloseAllPosition;
+  position: Pick<CloseAllPosition, "connectionId" | "ticket" | "symbol">;
   /** The account's name, stored because the account may be removed from the terminal before the message is shown. */
   account: string;
   result: CommandResult | "gone";
@@ -17,9 +17,7 @@ export interface ClosedPosition {
 }
 
 export const closable = (rows: readonly MtPosition[]): CloseAllPosition[] =>
-  rows.flatMap(({ connectionId, ticket, symbol, profit, currency }) =>
-    ticket === null ? [] : [{ connectionId, ticket, symbol, profit, currency }],
-  );
+  rows.flatMap((row) => (row.ticket === null ? [] : [{ ...row, ticket: row.ticket }]));
 
 /** Separates the positions that can be closed (`tradeable`) from those whose account isn't in `connections`. */
 export function splitTradeablePositions(

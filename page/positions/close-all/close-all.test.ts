@@ -206,21 +206,33 @@ test("a close doesn't wait for a stop that is being moved, but for a partial clo
   expect([sent, told()]).toEqual([["1", "2"], ["2 position(s) closed."]]);
 });
 
-test("on MetaTrader 4, a close that waits for a partial close uses the rest's new ticket", async () => {
-  BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
-  const [whole, other] = held("1", "2").map((position) => ({ ...position, symbol: "EURUSD", openPrice: 1.1 }));
-  const list = (...positions: object[]) =>
-    pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
-  list({ ...whole, volume: 2 }, { ...other });
-  await ask();
-  const half = later<void>();
-  void whileFree({ account: "Home", ticket: "1" }, { action: "part" }, () => half.promise);
-  await confirm(1000);
-  list({ ...whole, ticket: "3" });
-  half.settle();
-  await vi.advanceTimersByTimeAsync(100);
-  expect([sent, told()]).toEqual([["2", "3"], ["2 position(s) closed."]]);
-});
+test.each([
+  ["after the user has confirmed", 1000],
+  ["while the question still shows the old ticket", 0],
+])(
+  "on MetaTrader 4, the rest of a partly closed position is closed if it gets its new ticket %s",
+  async (_, waitMs) => {
+    BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
+    const [whole, other] = held("1", "2").map((position) => ({ ...position, symbol: "EURUSD", openPrice: 1.1 }));
+    const list = (...positions: object[]) =>
+      pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
+    list({ ...whole, volume: 2 }, { ...other });
+    await ask();
+    const { tradeable } = openNow(accountNewsNow(), BrokerStore.getState().connections);
+    const half = later<void>();
+    void whileFree({ account: "Home", ticket: "1" }, { action: "part" }, () => half.promise);
+    const close = async () => {
+      void closeAll(tradeable);
+      await vi.advanceTimersByTimeAsync(waitMs);
+    };
+    if (waitMs > 0) await close();
+    list({ ...whole, ticket: "3" }, { ...other });
+    if (waitMs === 0) await close();
+    half.settle();
+    await vi.advanceTimersByTimeAsync(100);
+    expect([sent, told()]).toEqual([["2", "3"], ["2 position(s) closed."]]);
+  },
+);
 
 test("a close that had to wait for a partial close isn't sent if the computer slept meanwhile", async () => {
   push("2");

@@ -38,8 +38,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   leaveAccounts();
   outcomes.clear();
   isClosing = true;
-  const listed = openMtPositions(accountNewsNow());
-  await Promise.all(positions.map((position) => closeOne(position, listed, note)));
+  await Promise.all(positions.map((position) => closeOne(position, positions, note)));
   findGone(note);
   isClosing = false;
   tell([...outcomes.values()]);
@@ -52,7 +51,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
 export function resumeClosing({ sent, accountName = sent.account }: OpenCommand, tell: Tell): (found: Learned) => void {
   const { account, ticket = "", symbol, action } = sent;
   const one = {
-    position: { connectionId: account, ticket, symbol, profit: null, currency: null },
+    position: { connectionId: account, ticket, symbol },
     account: accountName,
   };
   const note = noteFor(tell);
@@ -74,12 +73,12 @@ function noteFor(tell: Tell): Note {
   };
 }
 
-/** `listed` contains all positions that were open when the user confirmed the close. */
-async function closeOne(asked: CloseAllPosition, listed: readonly MtPosition[], note: Note): Promise<void> {
+/** `all` contains all positions that the question has shown. */
+async function closeOne(asked: CloseAllPosition, all: readonly CloseAllPosition[], note: Note): Promise<void> {
   const account = asked.connectionId;
   const pressedAt = steadyNow();
   await partClosed({ account, ticket: asked.ticket });
-  const ticket = restOf(asked, listed) ?? asked.ticket;
+  const ticket = restOf(asked, all) ?? asked.ticket;
   const position = { ...asked, ticket };
   const one = { position, account: nameOfAccount(account, account) };
   const noteResult = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
@@ -112,12 +111,11 @@ const partClosed = (place: CommandPlace): Promise<void> =>
   });
 
 /** Returns the new ticket of the position's rest if MetaTrader 4 has closed a part of the position. */
-function restOf({ connectionId, ticket }: CloseAllPosition, listed: readonly MtPosition[]): string | null | undefined {
-  const isAsked = (row: MtPosition) => row.connectionId === connectionId && row.ticket === ticket;
-  const isListed = (row: MtPosition) =>
-    listed.some((other) => other.connectionId === row.connectionId && other.ticket === row.ticket);
+function restOf(asked: CloseAllPosition, all: readonly CloseAllPosition[]): string | null | undefined {
+  const isAsked = ({ connectionId, ticket }: MtPosition) =>
+    all.some((other) => other.connectionId === connectionId && other.ticket === ticket);
   const rows = openMtPositions(accountNewsNow());
-  return rows.find((row) => wholeOfRest(row, listed.filter(isAsked), rows) && !isListed(row))?.ticket;
+  return rows.find((row) => !isAsked(row) && wholeOfRest(row, [asked], rows))?.ticket;
 }
 
 function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "isRelayed"> {

@@ -81,15 +81,18 @@ export async function closePositionPart(
     settle: () => markPartClosed(position, before),
   });
   // MetaTrader 4 gives the rest of the position a new ticket, and refuses all commands for the old one. So block the
-  // position's buttons until the account lists the rest.
+  // position's buttons until the account lists the rest, and the screen shows that.
   if (isSent && isMt4(position)) {
     const until = steadyNow() + LIST_LAG_MS;
     while (heldPosition(position)?.volume === before && steadyNow() < until) await wait(LOOK_PAUSE_MS);
+    await wait(REDRAWN_MS);
   }
   return isSent;
 }
 
 const LOOK_PAUSE_MS = 100;
+/** Longer than the pause between two redraws of the positions, while the user is using the terminal. */
+const REDRAWN_MS = 500;
 
 export const movePositionLevel = (
   position: PositionId,
