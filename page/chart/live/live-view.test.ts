@@ -101,6 +101,16 @@ test("the view also follows when the bars of a whole night are added at once, an
   expect(inView().room).toBeGreaterThanOrEqual(MARGIN);
 });
 
+test("after a bar was removed that had begun by a wrong clock, the newest bar is at its place in the view", async () => {
+  await leaveRoom(MARGIN);
+  const before = inView();
+  await begin(LOADED + 4 * 1440);
+  live.renew([barAt(LOADED - 1), barAt(LOADED), barAt(LOADED + 1)], barAt(LOADED + 1).time);
+  await frames();
+  expect(bars).toHaveLength(LOADED + 2);
+  expect(inView()).toEqual({ ...before, first: before.first + 2 });
+});
+
 test("old candles that the user looks at stay in view while bars are added before or after them", async () => {
   chart.view.moveTo({ from: 100, to: 300 });
   await frames();

@@ -117,8 +117,15 @@ export class ChartView {
     if (isSeen || this._next) this.moveTo({ from: to - width / perBar + 1, to });
   }
 
+  /**
+   * Returns the position of the candle with this time. If this candle was removed, returns the position of a candle next
+   * to it. The nearest position of the time scale would be wrong then, because it can be an empty bar in the future.
+   */
   private _positionOf(seconds: number): number | null {
-    return this._chart.timeScale().timeToIndex(kitTime(seconds), true);
+    const scale = this._chart.timeScale();
+    const nearest = scale.timeToIndex(kitTime(seconds), true);
+    const candle = nearest === null ? null : this._candles.dataByIndex(nearest, MismatchDirection.NearestLeft);
+    return candle ? scale.timeToIndex(candle.time) : nearest;
   }
 }
 
