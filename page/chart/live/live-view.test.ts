@@ -122,6 +122,35 @@ test("old candles that the user looks at stay in view while bars are added befor
   expect(inView()).toMatchObject({ first: 100, width: 200 });
 });
 
+/** Shows `room` empty bars after the newest one, and calls `action` while the chart library draws this. */
+async function duringDraw(room: number, action: () => void) {
+  const last = bars.length - 1;
+  const stop = chart.onVisibleRangeChange(() => {
+    stop();
+    action();
+  });
+  chart.view.moveTo({ from: last - 200, to: last + room });
+  await frames(1);
+}
+
+test("the view stays the same when a bar after a gap is written right after a frame was drawn", async () => {
+  await duringDraw(MARGIN + 50, () =>
+    queueMicrotask(() => {
+      bars.push(barAt(LOADED + 4 * 1440));
+      live.write(bars, LOADED);
+    }),
+  );
+  await frames();
+  expect(inView()).toEqual({ first: LOADED - 201, room: MARGIN + 49, width: 250 + MARGIN });
+});
+
+test("a zoom that was set during a frame isn't lost when a new bar begins before the next frame", async () => {
+  const last = LOADED - 1;
+  await duringDraw(MARGIN, () => chart.view.moveTo({ from: last - 100, to: last + MARGIN }));
+  await begin(LOADED);
+  expect(inView()).toEqual({ first: LOADED - 100, room: MARGIN, width: 100 + MARGIN });
+});
+
 test("after a press on the chart, the view stays still for a while, and then catches up with the next bar", async () => {
   await leaveRoom(MARGIN);
   lastInputMs = steadyNow();

@@ -41,13 +41,12 @@ export class ChartView {
 
   moveTo(range: Range): void {
     quietly(() => this._chart.timeScale().setVisibleLogicalRange(range));
+    this._next = range;
     // Keep `_next` until the chart library has drawn the new range. The library draws in a frame callback that it has
     // requested before this one, so the range is drawn when this callback runs.
-    if (!this._next)
-      requestAnimationFrame(() => {
-        this._next = null;
-      });
-    this._next = range;
+    requestAnimationFrame(() => {
+      if (this._next === range) this._next = null;
+    });
   }
 
   /**
@@ -89,7 +88,9 @@ export class ChartView {
     const moved = (this._positionOf(anchor as number) ?? before) - before;
     const wanted = { from: range.from + moved, to: range.to + moved };
     const { from, to } = this.range ?? wanted;
-    if (Math.abs(from - wanted.from) + Math.abs(to - wanted.to) > ROUNDING) this.moveTo(wanted);
+    const isMoved = Math.abs(from - wanted.from) + Math.abs(to - wanted.to) > ROUNDING;
+    // If the chart library has just drawn `_next`, `write` may have moved the view since, so set the range again.
+    if (isMoved || this._next) this.moveTo(wanted);
   }
 
   /**
