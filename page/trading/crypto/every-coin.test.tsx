@@ -226,6 +226,14 @@ test("a whole position can be closed without the pair's rules, and stored rules 
   expect(sent[2]).toMatchObject({ symbol: "TONUSDT", triggerPrice: "5.368" });
 });
 
+test("a position can be closed if the exchange doesn't say how many of its coins are available", async () => {
+  position = { ...held, available: null };
+  const positions = await open(["TON", 5.412, 3, 1]);
+  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: "Ausführen" }));
+  expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
+});
+
 test("without the pair's rules, no price of a cheap coin is rounded to 0.00", async () => {
   isMetaAway = true;
   const [symbol, size, price, stop] = ["BONKUSDT", 1_000_000, 0.000018312, 0.000017654];

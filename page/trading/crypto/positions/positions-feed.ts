@@ -176,7 +176,12 @@ function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
       const isSide = holdSide === "long" || holdSide === "short";
       return typeof symbol === "string" && isSide && typeof size === "number";
     })
-    .map((position) => (typeof position.cTime === "object" ? { ...position, cTime: undefined } : position));
+    .map((position) => ({
+      ...position,
+      // Not every exchange says how many coins can be closed. The user must be able to close the position anyway.
+      available: position.available ?? position.size,
+      ...(typeof position.cTime === "object" && { cTime: undefined }),
+    }));
   const isIncomplete = positions?.length !== told?.length;
   const assets = listOf(spot?.assets, ["available", "valueUsdt"])?.filter(({ coin }) => typeof coin === "string");
   return {
