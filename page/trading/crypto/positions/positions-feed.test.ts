@@ -169,6 +169,11 @@ test.each<[string, unknown, unknown]>([
     { positions: [{ ...BTC, cTime: undefined }] },
   ],
   ["some invalid entries", [null, { symbol: 5 }, BTC], { positions: [BTC], isIncomplete: true }],
+  [
+    "sides without a position",
+    [{ ...BTC, holdSide: "short", size: "0" }, BTC, { symbol: "ETHUSDT", holdSide: null, size: 0 }],
+    { positions: [BTC] },
+  ],
   ["only invalid entries", [{ ...BTC, size: "many" }], undefined],
   ["no list", "busy", undefined],
   ["an empty list", [], { positions: [] }],

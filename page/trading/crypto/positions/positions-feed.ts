@@ -1,6 +1,6 @@
 import { isRecord } from "../../../../src/page-api/is-record";
 import { refusalOf } from "../../../../src/page-api/refusal";
-import { withNumbers } from "../../../feeds/numbers";
+import { numberOf, withNumbers } from "../../../feeds/numbers";
 import { soonOrFailed } from "../../../state/server/api-client";
 import { cryptoTradeApi, unlessRefused } from "../../../state/server/crypto-routes";
 import type { CryptoPosition, CryptoPositionsReply } from "../../../state/server/crypto-types";
@@ -170,7 +170,7 @@ const POSITION_NUMBERS = [
 function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
   if (!isRecord(answer)) throw new Error("the positions can't be read");
   const { futures, spot, konto, ...rest } = answer as CryptoPositionsReply;
-  const told = futures?.positions;
+  const told = Array.isArray(futures?.positions) ? futures.positions.filter(isOpen) : undefined;
   const positions = listOf(told, POSITION_NUMBERS)
     ?.filter(({ symbol, holdSide, size }) => {
       const isSide = holdSide === "long" || holdSide === "short";
@@ -196,6 +196,12 @@ function readable(answer: CryptoPositionsReply): CryptoPositionsReply {
     ...(assets && { spot: { assets } }),
   };
 }
+
+/**
+ * Returns false for an entry with the size 0. Some exchanges have such entries for the sides of a pair that have no
+ * position. If they counted as positions, it wouldn't be certain which position a stop belongs to.
+ */
+const isOpen = (entry: unknown): boolean => !isRecord(entry) || numberOf(entry.size) !== 0;
 
 const listOf = <T extends object>(list: T[] | undefined, numbers: readonly (keyof T)[]): T[] | undefined =>
   Array.isArray(list) ? list.filter((entry) => isRecord(entry)).map((entry) => withNumbers(entry, numbers)) : undefined;
