@@ -234,6 +234,17 @@ test("a position can be closed if the exchange doesn't say how many of its coins
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 });
 
+test("a position without a leverage is shown without gaps in the texts", async () => {
+  position = { ...held, leverage: null };
+  const positions = await open(["TON", 5.412, 3, 1]);
+  const shown = () => document.body.textContent;
+  expect(shown()).toContain("—× · ");
+  await press(screen.getByRole("radio", { name: t("cryptoTrade.actionClose") }));
+  expect(shown()).toContain("Long 12.35 · —×");
+  await press(positions.getByRole("button", { name: "Schliessen" }));
+  expect(positions.getByRole("alertdialog").textContent).toContain("12.35 LONG (—×)");
+});
+
 test("without the pair's rules, no price of a cheap coin is rounded to 0.00", async () => {
   isMetaAway = true;
   const [symbol, size, price, stop] = ["BONKUSDT", 1_000_000, 0.000018312, 0.000017654];

@@ -22,5 +22,8 @@ export const formatCryptoPrice = (value: Maybe, digits?: number): string => form
 
 export const formatCryptoSize = (value: Maybe): string => formatSize(value, 6);
 
+/** Returns a position's leverage without "×". Not every exchange reports it. */
+export const formatLeverage = (value: Maybe): string => String(positiveOrNull(value) ?? "—");
+
 /** Formats a fee. Exchanges report a paid fee as a positive number, but it is shown as a negative one. */
 export const formatFee = (value: Maybe): string => formatMoney(typeof value === "number" ? -value : value);

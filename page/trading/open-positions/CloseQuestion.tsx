@@ -3,7 +3,7 @@ import { useT } from "../../texts";
 import { Button } from "../../ui";
 import { type CloseAsker, closePosition, useCloseTerms } from "../crypto/acts/close-position";
 import { withoutDust } from "../crypto/decimal-text";
-import { formatCryptoSize } from "../crypto/figures";
+import { formatCryptoSize, formatLeverage } from "../crypto/figures";
 import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
 import { freeOf } from "../crypto/positions/free-coins";
@@ -41,7 +41,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
           anteil: Math.round((menge / size) * 100),
           menge: formatCryptoSize(menge),
           seite: holdSide.toUpperCase(),
-          hebel: leverage,
+          hebel: formatLeverage(leverage),
         })}
       </span>
       {fault && <span className={styles.fault}>{t(fault, { symbol })}</span>}

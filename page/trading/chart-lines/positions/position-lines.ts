@@ -4,7 +4,7 @@ import type { PriceLine } from "../../../chart/price-line";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import type { Lookup } from "../../../texts";
 import { formatPercent, formatProfit, formatSize } from "../../../ui";
-import { formatCryptoPrice } from "../../crypto/figures";
+import { formatCryptoPrice, formatLeverage } from "../../crypto/figures";
 import { buildLiquidationLines, mergeBreakEvenIntoEntries } from "../../crypto/liquidation/chart-level-labels";
 import type { ChartPreviewLine } from "../../crypto/liquidation/preview-line";
 import { distancePercent } from "../../crypto/order-rules";
@@ -89,7 +89,7 @@ function entryLevels({ pair, positions, mark, digits, fields, t }: PositionLines
       const label = [
         fields.menge ? `${side} ${formatSize(size, 6)}` : side,
         fields.gv && `${formatProfit(livePositionPnl(position, mark))} USDT`,
-        fields.hebel && `${leverage}×`,
+        fields.hebel && `${formatLeverage(leverage)}×`,
         fields.einstieg && `${t("cryptoTrade.avgEntryShort")} ${formatCryptoPrice(openPriceAvg, digits)}`,
       ];
       const titleText = t("chart.cryptoEntryTooltip", { side: holdSide, size: String(size) });

@@ -3,6 +3,7 @@ import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { formatPrice, formatProfit, Notice } from "../../../ui";
 import { useEinstiege } from "../entries/use-einstiege";
+import { formatLeverage } from "../figures";
 import { RunLines } from "../maker/RunLines";
 import { MakerEntryStore } from "../maker-store";
 import { allPositions, livePositionPnl } from "../positions/position-figures";
@@ -77,7 +78,7 @@ function Row(props: CloseControlsProps & { position: CryptoPosition }) {
     <section className={styles.box}>
       <div className={styles.line}>
         <b className={colourOf(holdSide === "long" ? 1 : -1)}>
-          {t(`trade.sltp.${holdSide}`)} {size} · {leverage}×
+          {t(`trade.sltp.${holdSide}`)} {size} · {formatLeverage(leverage)}×
         </b>
         <span>
           uPL <b className={colourOf(result)}>{formatProfit(result)}</b>

@@ -1,6 +1,7 @@
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
 import { classes, formatMoney, formatPrice, formatProfit } from "../../../ui";
+import { formatLeverage } from "../figures";
 import { allPositions, livePositionPnl, totalMargin, totalUnrealizedPnl } from "../positions/position-figures";
 import styles from "./CryptoPanel.module.css";
 import { colourOf, Figures } from "./Figures";
@@ -67,7 +68,7 @@ export function ExistingPositions({ source }: { source: CryptoSource }) {
               <span className={colourOf(result)}>{formatProfit(result)}</span>
             </div>
             <div className={classes(styles.note, styles.spare)}>
-              {leverage}× · {t("positions.entry")} {formatPrice(openPriceAvg, rule?.pricePrecision)} ·{" "}
+              {formatLeverage(leverage)}× · {t("positions.entry")} {formatPrice(openPriceAvg, rule?.pricePrecision)} ·{" "}
               {t("cryptoTrade.marginUsed")} {marginSize >= 0 ? formatMoney(marginSize) : "—"}
             </div>
           </div>
