@@ -552,7 +552,7 @@ test("orders that can't be read any more stay on the chart, dimmed, and can be c
 });
 
 test.each([
-  ["the rest is too small", 0.9995, true, "amountInvalid"],
+  ["the rest is too small", 0.9995, true, "tooSmall"],
   ["the pair is suspended", 0, false, "symbolNotTradeable"],
 ])(
   "an order stays unchanged if the exchange would reject the moved order: %s",

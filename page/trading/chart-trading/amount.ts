@@ -31,7 +31,7 @@ export function parseChartAmount(text: string, seite: HoldSide, price: number, t
   if (hebel === null) return refused("chartOrder.hebelUnbekannt");
   if (!(price > 0)) return refused("trade.priceWaiting");
   const coins = convertOrderSize(typed * hebel, "usd", "coin", { price, precision });
-  if (!coins.ok) return refused("chartOrder.mengeUngueltig");
+  if (!coins.ok) return refused(coins.belowMin ? "cryptoTrade.err.tooSmall" : "chartOrder.mengeUngueltig");
   const menge = plainNumber(coins.native);
   const values = { einsatz: plainNumber(typed), hebel, position: formatMoney(typed * hebel), menge };
   return { ok: true, menge, hinweis: t("chartOrder.einsatzHinweis", values) };

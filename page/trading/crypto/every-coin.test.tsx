@@ -134,6 +134,12 @@ const press = async (button: HTMLElement) => {
   await settle(200);
 };
 
+async function acceptLeverage() {
+  const dialog = within(screen.getByRole("alertdialog"));
+  fireEvent.click(dialog.getAllByRole("checkbox")[0] as HTMLElement);
+  await press(dialog.getByRole("button", { name: /^Verstanden/ }));
+}
+
 /**
  * Shows ticket and positions for Kraken, one of four linked exchanges. Only Bitget's prices are public in this test.
  */
@@ -160,9 +166,7 @@ test.each(COINS)("%s can be bought for dollars, protected by a stop, half closed
   const positions = await open(of);
   fireEvent.change(screen.getByRole("textbox", { name: "Einsatz / Marge (USDT)" }), { target: { value: "200" } });
   await press(screen.getByRole("button", { name: /^Order senden/ }));
-  const dialog = within(screen.getByRole("alertdialog"));
-  fireEvent.click(dialog.getAllByRole("checkbox")[0] as HTMLElement);
-  await press(dialog.getByRole("button", { name: /^Verstanden/ }));
+  await acceptLeverage();
   const step = 10 ** -quantityPrecision;
   const bought = Number(sent[0]?.size);
   expect(Math.abs(bought - 2000 / price)).toBeLessThanOrEqual(step);
@@ -224,6 +228,19 @@ test("a whole position can be closed without the pair's rules, and stored rules 
   await press(positions.getByRole("button", { name: "SL/TP" }));
   await press(within(screen.getByRole("dialog")).getByRole("button", { name: t("chart.tpsl.confirm") }));
   expect(sent[2]).toMatchObject({ symbol: "TONUSDT", triggerPrice: "5.368" });
+});
+
+test("an order below the exchange's smallest contract says that, and the panel shows what the contract costs", async () => {
+  const rule = { pricePrecision: 1, quantityPrecision: 2, sizeStep: "0.01", minTradeAmount: 0.01, baseCoin: "BTC" };
+  const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
+  const meta = { market: "futures", symbol: "BTCUSDT", exchange: "kraken", futures };
+  answers.meta = { ...meta, rule: { ...rule, online: true } };
+  await open(["BTC", 95_412.4, 1, 2]);
+  screen.getByText(t("cryptoTrade.minNotice", { amount: "0.01", coin: "BTC", usdt: 955 }));
+  fireEvent.change(screen.getByRole("textbox", { name: "Einsatz / Marge (USDT)" }), { target: { value: "50" } });
+  await press(screen.getByRole("button", { name: /^Order senden/ }));
+  await acceptLeverage();
+  expect([sent, toast.list().map(({ text }) => text)]).toEqual([[], [t("cryptoTrade.err.tooSmall")]]);
 });
 
 test("a position can be closed if the exchange doesn't say how many of its coins are available", async () => {

@@ -82,7 +82,7 @@ describe("futures", () => {
     ["typed with a comma", { size: "0,0157" }, { size: "0.014" }],
     ["a limit order", { orderType: "limit", price: "99.96" }, { size: "0.014", price: "100" }],
     ["the leverage warning isn't confirmed", { leverageAcknowledged: false, size: "x" }, "leverageAck"],
-    ["less than one step", { size: 0.0019 }, "amountInvalid"],
+    ["less than one step", { size: 0.0019 }, "tooSmall"],
     ["below the minimum size", { rule: { ...rule, minTradeAmount: 1 } }, "tooSmall"],
     ["a limit order without a price", { orderType: "limit" }, "priceInvalid"],
     ["trading is suspended", { rule: { ...rule, online: false } }, "symbolNotTradeable"],
@@ -111,7 +111,7 @@ describe("futures", () => {
 test.each([
   ["half a position is rounded down to the exchange's step", {}, { size: "0.006", triggerPrice: "99.9" }],
   ["a limit order gets the price of its trigger", { orderType: "limit" }, { executePrice: "99.9" }],
-  ["a size below one step", { size: 0.0015 }, "amountInvalid"],
+  ["a size below one step", { size: 0.0015 }, "tooSmall"],
   ["no price", { triggerPrice: 0 }, "priceInvalid"],
 ] as const)("a stop order: %s", (_, change, expected) => {
   const stop = { symbol: "BTCUSDT", side: "long", action: "close", orderType: "market", size: 0.00625 } as const;

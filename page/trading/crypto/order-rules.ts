@@ -1,4 +1,4 @@
-import { isPositive } from "../../state/numbers";
+import { isPositive, MOST_DIGITS } from "../../state/numbers";
 import type {
   CryptoFuturesOrderRequest,
   CryptoPlanOrderRequest,
@@ -47,6 +47,9 @@ export interface FuturesOrderInput extends OrderInput {
 
 const refused = (errorKey: OrderErrorKey) => ({ ok: false, errorKey }) as const;
 
+/** Says why nothing is left of a size after rounding: it was less than the exchange's smallest step, or no size at all. */
+const noSize = (asked: unknown) => refused(formatDecimal(asked, MOST_DIGITS) === null ? "amountInvalid" : "tooSmall");
+
 /**
  * Returns why an order for the pair can't be placed now, or null if it can. Orders that close or sell (`isWayOut`) may
  * always be tried. Exception: limit orders (`waits`) while trading is suspended, because the exchange would reject
@@ -73,12 +76,12 @@ export function validateSpotOrder(input: SpotOrderInput): OrderCheck<CryptoSpotO
   if (rests) return refused(rests);
   if (!isLimit && side === "buy") {
     const quoteSize = formatDecimal(input.quoteSize, 2);
-    if (quoteSize === null) return refused("amountInvalid");
+    if (quoteSize === null) return noSize(input.quoteSize);
     if (Number(quoteSize) < rule.minTradeUsdt) return refused("tooSmall");
     return { ok: true, body: { ...body, quoteSize } };
   }
   const size = formatDecimal(input.size, rule.quantityPrecision);
-  if (size === null) return refused("amountInvalid");
+  if (size === null) return noSize(input.size);
   if (Number(size) < rule.minTradeAmount) return refused("tooSmall");
   if (!isLimit) return { ok: true, body: { ...body, size } };
   const price = formatDecimal(input.price, rule.pricePrecision, "round");
@@ -95,7 +98,7 @@ export function validateFuturesOrder(input: FuturesOrderInput): OrderCheck<Crypt
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);
-  if (size === null) return refused("amountInvalid");
+  if (size === null) return noSize(input.size);
   if (Number(size) < rule.minTradeAmount) return refused("tooSmall");
   const body: CryptoFuturesOrderRequest = {
     market: "futures",
@@ -128,7 +131,7 @@ export function validatePlanOrder(input: PlanOrderInput): OrderCheck<Omit<Crypto
   if (!input.leverageAcknowledged) return refused("leverageAck");
   const stepped = floorToPrecisionAndStep(input.size, rule.quantityPrecision, rule.sizeStep);
   const size = formatDecimal(stepped, rule.quantityPrecision);
-  if (size === null) return refused("amountInvalid");
+  if (size === null) return noSize(input.size);
   const triggerPrice = formatDecimal(input.triggerPrice, rule.pricePrecision);
   if (triggerPrice === null) return refused("priceInvalid");
   const executePrice = formatDecimal(

@@ -55,8 +55,7 @@ export function closeTerms(
   if (size === null) return refused("amountInvalid");
   const rule = ruleOf(exchange, symbol, "futures");
   const order = closingOrder({ symbol, holdSide, available }, size, rule);
-  // The amount itself is valid here, so "amountInvalid" means that it is less than the exchange's smallest step.
-  if (!order.ok) return refused(order.errorKey === "amountInvalid" ? "tooSmall" : order.errorKey);
+  if (!order.ok) return refused(order.errorKey);
   const runs = runsAt(makerRunKey(exchange, symbol, holdSide));
   const { aktivSchliessen } = MakerEntryStore.getState().e;
   const isMaker = aktivSchliessen && !sofort && runs.length === 0 && mayRunToClose(rule);

@@ -1,7 +1,6 @@
 import { powerOfTenth } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { Button, formatMoney, formatPrice, NumberField, Segmented, typedText } from "../../../ui";
-import { plainNumber } from "../../../ui/decimal";
 import ticket from "../../Ticket.module.css";
 import { formatDecimal } from "../decimal-text";
 import { accountOf } from "../sending/exchange-commands";
@@ -12,6 +11,7 @@ import styles from "./CryptoPanel.module.css";
 import { baseCoinOf, isSpotMarketBuy, limitRules } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
+import { SmallestOrder } from "./SmallestOrder";
 
 /** The fields for the amount, its unit and the limit price. */
 export function AmountFields({ source, onChange }: FormProps) {
@@ -54,7 +54,7 @@ export function AmountFields({ source, onChange }: FormProps) {
       <div className={styles.below}>
         {rule && (
           <p className={styles.note}>
-            {t("cryptoTrade.minNotice", { amount: plainNumber(rule.minTradeAmount), coin, usdt: rule.minTradeUsdt })}
+            <SmallestOrder source={source} rule={rule} />
           </p>
         )}
         <AmountMeaning source={source} />

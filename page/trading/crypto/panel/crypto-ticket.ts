@@ -12,7 +12,7 @@ import { plainNumber } from "../../../ui/decimal";
 import { saleTerms } from "../acts/sell-coins";
 import { marginModeOf } from "../liquidation/planned-liquidation";
 import { type OrderErrorKey, restFault, validateFuturesOrder, validateSpotOrder } from "../order-rules";
-import { convertOrderSize } from "../size-conversion";
+import { convertOrderSize, type SizeConversion } from "../size-conversion";
 import { amountRules } from "../typed-amount";
 import type { CryptoForm } from "./crypto-form";
 
@@ -45,8 +45,9 @@ export function orderOf(ticket: CryptoTicket): TicketOrder {
   if (limit.is === "fault") return { ok: false, errorKey: "priceInvalid", why: limit.why };
   if (amount.is === "fault") return { ok: false, errorKey: "amountInvalid", why: amount.why };
   const isSpending = isSpotMarketBuy(ticket);
-  const size = orderSize(ticket, isSpending ? "quote" : "coin");
-  if (size === null) return { ok: false, errorKey: "amountInvalid" };
+  const rounded = roundedSize(ticket, isSpending ? "quote" : "coin");
+  if (!rounded?.ok) return { ok: false, errorKey: rounded?.belowMin ? "tooSmall" : "amountInvalid" };
+  const size = plainNumber(rounded.native);
   if (isSaleOfCoins(ticket))
     return saleTerms({ symbol, size, ...(orderType === "limit" && { price: form.limitPrice }) }, rule);
   if (!rule) return { ok: false, errorKey: "symbolStatusUnknown" };
@@ -130,12 +131,16 @@ function sizeFactor({ market, unit, account, form }: Omit<CryptoTicket, "rule" |
 
 /** Returns the size of the order as a string, calculated from the typed amount. Null if there is no valid size. */
 export function orderSize(ticket: CryptoTicket, to: "coin" | "quote"): string | null {
+  const size = roundedSize(ticket, to);
+  return size?.ok ? plainNumber(size.native) : null;
+}
+
+function roundedSize(ticket: CryptoTicket, to: "coin" | "quote"): SizeConversion | null {
   const factor = typedAmount(ticket).is === "number" ? sizeFactor(ticket) : null;
   if (factor === null) return null;
   const precision = to === "quote" ? 2 : (ticket.rule?.quantityPrecision ?? 8);
   const amount = Number(ticket.form.amount) * factor;
-  const size = convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
-  return size.ok ? plainNumber(size.native) : null;
+  return convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
 }
 
 const LEVERAGE_OPTIONS = [1, 2, 3, 5, 10, 15, 20, 25, 50, 75, 100, 125, 150] as const;
