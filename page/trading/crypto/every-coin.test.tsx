@@ -243,6 +243,16 @@ test("an order below the exchange's smallest contract says that, and the panel s
   expect([sent, toast.list().map(({ text }) => text)]).toEqual([[], [t("cryptoTrade.err.tooSmall")]]);
 });
 
+test("if the exchange doesn't report the highest leverage, the account's own one stays selected", async () => {
+  const rule = { pricePrecision: 1, quantityPrecision: 4, minTradeAmount: 0.0001, maxLeverage: null, online: true };
+  const futures = { marginMode: "isolated", leverage: { long: 10, short: 10 }, availableUsdt: 5000 };
+  answers.meta = { market: "futures", symbol: "BTCUSDT", exchange: "kraken", futures, rule };
+  await open(["BTC", 95_412.4, 1, 4]);
+  await press(screen.getByRole("button", { name: t("cryptoTrade.setLeverage") }));
+  await acceptLeverage();
+  expect(sent).toMatchObject([{ leverage: 10 }]);
+});
+
 test("a position can be closed if the exchange doesn't say how many of its coins are available", async () => {
   position = { ...held, available: null };
   const positions = await open(["TON", 5.412, 3, 1]);

@@ -151,15 +151,19 @@ export function leverageOptions(maxLeverage: number | undefined): number[] {
   return [...new Set([...LEVERAGE_OPTIONS.filter((leverage) => leverage <= max), max])];
 }
 
-/** Returns the chosen leverage, or the highest one that the pair allows if that is lower. */
+/** Returns the chosen leverage, or the highest one that the pair allows if that is known and lower. */
 export const chosenLeverage = ({ form, rule }: Pick<CryptoTicket, "form" | "rule">): number =>
-  Math.min(form.leverage, leverageOptions(rule?.maxLeverage).at(-1) ?? 1);
+  rule?.maxLeverage ? Math.min(form.leverage, leverageOptions(rule.maxLeverage).at(-1) ?? 1) : form.leverage;
 
-/** Returns the leverage to preselect for a new pair: the account's leverage, or the one that was chosen before. */
-export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max = 1): number {
+/**
+ * Returns the leverage to preselect for a new pair: the account's leverage, or the one that was chosen before. Not every
+ * exchange reports the highest leverage (`max`). Without it, don't preselect a lower one, or the panel would tell the
+ * user to set the account to that.
+ */
+export function firstLeverage(account: FuturesAccountMeta | null | undefined, chosen: number, max?: number): number {
   const { cross = 0, long = 0 } = account?.leverage ?? {};
   const own = marginModeOf(account?.marginMode) === "crossed" ? cross : long;
-  return Math.min(Math.max(1, own >= 1 ? Math.round(own) : chosen || 5), Math.max(1, max));
+  return Math.min(Math.max(1, own >= 1 ? Math.round(own) : chosen || 5), Math.max(1, max || Number.POSITIVE_INFINITY));
 }
 
 export interface OrderFees {
