@@ -29,7 +29,7 @@ export function ToastsOf({ place, closeLabel, className }: ToastsOfProps) {
     return element ? watchPlace(place, element) : undefined;
   }, [place]);
   return (
-    <div ref={list} {...PANEL_MESSAGE} className={classes(styles.list, className)}>
+    <div ref={list} {...PANEL_MESSAGE} className={classes(styles.list, className)} aria-live="polite">
       {toasts.map(({ id, tone, text, action, duration }) => (
         <div
           key={id}
