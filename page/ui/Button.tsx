@@ -49,6 +49,8 @@ export function Button(props: ButtonProps) {
       disabled={disabled || busy}
       aria-busy={busy || undefined}
       aria-pressed={pressed}
+      // A disabled button can't have the focus, so its tooltip never opens for a keyboard user.
+      aria-description={disabled ? title : undefined}
       data-tooltip={title}
     >
       {busy && busyText ? (

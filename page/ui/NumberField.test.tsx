@@ -42,6 +42,12 @@ it.each([
   expect(changed).toHaveBeenLastCalledWith({ is: "fault", why });
 });
 
+it("a screen reader can read why a text is refused, also without a visible label and message", () => {
+  render(<Lots hideLabel />);
+  type("1x");
+  expect(field().getAttribute("aria-description")).toBe("unreadable");
+});
+
 it("the arrow keys change the number, but the mouse wheel only scrolls the panel", () => {
   render(<Lots />);
   fireEvent.keyDown(field(), { key: "ArrowUp", shiftKey: true });

@@ -97,6 +97,7 @@ export function NumberField(props: NumberFieldProps) {
             {...input}
             {...control}
             {...(why !== undefined ? { "aria-invalid": true } : {})}
+            aria-description={field.hideLabel && typeof why === "string" ? why : undefined}
             type="text"
             inputMode="decimal"
             value={shown}
