@@ -137,7 +137,7 @@ test("an exchange without a chart can be traded, and a half closed position isn'
 
   world.server.crypto.faults.cause("fillShare", 0.5);
   const row = section("Mexc").getByRole("row").filter({ hasText: "BTCUSDT" });
-  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: /^Schliessen/ }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await page
     .getByText(/Teilweise ausgeführt: 0.0047 · nicht ausgeführt: 0.0047/)

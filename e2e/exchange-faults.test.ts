@@ -67,7 +67,7 @@ const WAYS_TO_TRADE: Record<string, Road> = {
     closes: true,
     press: async ({ section }) => {
       const row = section("Bitget").getByRole("row").filter({ hasText: "BTCUSDT" });
-      await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+      await row.getByRole("button", { name: /^Schliessen/ }).click();
       await row.getByRole("button", { name: "Ausführen" }).click();
     },
   },

@@ -68,7 +68,7 @@ test("a long position can be opened, protected and closed in every way, and its 
   await button("Einstellungen").click();
   await asMaker.uncheck();
   await row.getByText("LONG 5x").waitFor();
-  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: /^Schliessen/ }).click();
   await row.getByText("100 % schliessen: 0.0225 LONG (5×) zum Marktpreis?").waitFor();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions).toEqual([]);
@@ -193,7 +193,7 @@ test("at an untested exchange, the first order and the first close ask the user 
   await accept("Ungetestete Börse");
   await expect.poll(() => account.futures.positions).toMatchObject([{ size: 0.005 }]);
   await row.getByText("0.005", { exact: true }).waitFor();
-  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: /^Schliessen/ }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions).toEqual([]);
 });

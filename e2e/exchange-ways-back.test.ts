@@ -67,14 +67,14 @@ test.each([
     await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
   }
   for (const kind of ["SL", "TP"])
-    for (const name of ["Löschen", "Löschen?"]) await level(kind).getByRole("button", { name, exact: true }).click();
+    for (const name of [/^Löschen: /, "Löschen?"]) await level(kind).getByRole("button", { name }).click();
   await expect.poll(exits).toEqual([]);
   await dialog.getByRole("button", { name: "Abbrechen" }).click();
 
   await row.getByRole("button", { name: "½" }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions[0]?.size).toBeCloseTo(0.0047, 4);
-  await row.getByRole("button", { name: "Schliessen", exact: true }).click();
+  await row.getByRole("button", { name: /^Schliessen/ }).click();
   await row.getByRole("button", { name: "Ausführen" }).click();
   await expect.poll(() => account.futures.positions).toEqual([]);
 });
@@ -88,7 +88,7 @@ test("an order that blocks a position from being closed can be found and cancell
   const long = { market: "futures", symbol: "BTCUSDT", side: "long", size: "0.01", leverage_acknowledged: true };
   account.order({ ...long, action: "open", orderType: "market" }, "long");
   account.order({ ...long, action: "close", orderType: "limit", price: "150000" }, "limit");
-  const close = row.getByRole("button", { name: "Schliessen", exact: true });
+  const close = row.getByRole("button", { name: /^Schliessen/ });
   await expect.poll(() => close.isDisabled()).toBe(true);
   await row.getByRole("button", { name: "SL/TP" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Order stornieren" }).click();

@@ -203,7 +203,7 @@ test("a narrow list still shows each position's profit, and offers the other but
   await gold.getByRole("button", { name: "Aktionen" }).click();
   await page
     .getByRole("dialog", { name: /XAUUSD · BUY/ })
-    .getByRole("button", { name: "BE", exact: true })
+    .getByRole("button", { name: /^BE: XAUUSD/ })
     .waitFor();
   await page.keyboard.press("Escape");
 

@@ -1,3 +1,4 @@
+import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { launch } from "./harness";
 import { LOCAL, openTicket } from "./order-ticket";
@@ -12,3 +13,33 @@ test("a screen reader reads the outcome of an order", async () => {
   await buy.click();
   await announced.getByText(/^Buy .* EURUSD — Ausgeführt/).waitFor();
 });
+
+test("the name of every button that changes a position or an order says which one", async () => {
+  const terminal = await launch({ exchanges: ["bitget"] });
+  const { page, shell, world } = terminal;
+  // The world also has positions in gold and euros at another account.
+  world.accounts.trade({ connection_id: LOCAL.id, command_id: "1", action: "sell", symbol: "EURUSD", volume: 0.1 });
+  const exchange = world.server.crypto.account("bitget");
+  const bitcoin = { market: "futures", symbol: "BTCUSDT", action: "open", size: "0.01", leverage_acknowledged: true };
+  for (const side of ["long", "short"]) exchange.order({ ...bitcoin, side, orderType: "market" }, side);
+  for (const price of ["90000", "91000"])
+    exchange.order({ ...bitcoin, side: "long", orderType: "limit", price }, price);
+  await openTicket(terminal, LOCAL);
+
+  const namesOf = (buttons: Locator) =>
+    buttons.evaluateAll((all) =>
+      all.filter((one) => one.checkVisibility()).map((one) => one.ariaLabel ?? one.textContent),
+    );
+  const moneyButtons = page.locator("button[data-money], [data-money] button");
+  const closing = async () => (await namesOf(moneyButtons)).filter((name) => /^(Position schl|Schl)iessen/.test(name));
+  // Five positions in the list, and two of them on the chart.
+  await expect.poll(async () => (await closing()).length).toBe(7);
+  expect(repeatedIn(await namesOf(moneyButtons))).toEqual([]);
+
+  await shell.clickMenu("panels.togglePending");
+  const cancel = page.getByRole("button", { name: "Order stornieren" });
+  await expect.poll(() => cancel.count()).toBe(2);
+  expect(repeatedIn(await namesOf(cancel))).toEqual([]);
+});
+
+const repeatedIn = (names: readonly string[]) => names.filter((name, at) => names.indexOf(name) !== at);

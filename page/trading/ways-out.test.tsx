@@ -111,7 +111,7 @@ const WAYS_OUT: Record<WayOut, Play> = {
   "the position's row": {
     view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
     press: async () => {
-      await press("button", t("positions.close"));
+      await press("button", /^Schliessen: /);
       await press("button", t("positions.kryptoAusfuehren"));
     },
     request: CLOSE,
@@ -165,7 +165,9 @@ const WAYS_OUT: Record<WayOut, Play> = {
   "the list of pending orders": {
     view: () => <CryptoOrders panelId="pending" />,
     press: async () => {
-      fireEvent.click(screen.getAllByRole("button", { name: t("chartOrder.stornierenTitel") })[0] as HTMLElement);
+      fireEvent.click(
+        screen.getAllByRole("button", { name: new RegExp(t("chartOrder.stornierenTitel")) })[0] as HTMLElement,
+      );
       await settle();
       await sayYes();
     },
@@ -175,7 +177,7 @@ const WAYS_OUT: Record<WayOut, Play> = {
     view: () => <CryptoPositionsSection panelId="positions" exchange={EXCHANGE} connection={account()} />,
     open: () => press("button", "SL/TP"),
     press: async () => {
-      await press("button", t("chartOrder.stornierenTitel"));
+      await press("button", new RegExp(t("chartOrder.stornierenTitel")));
       await sayYes();
     },
     request: { path: "DELETE order", orderId: "order" },

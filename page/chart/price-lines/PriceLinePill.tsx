@@ -5,6 +5,7 @@ import { ASKS, classes, MONEY } from "../../ui";
 import type { PriceLine } from "../price-line";
 import { isPlanned, priceLineColor } from "./look";
 import styles from "./PriceLines.module.css";
+import { steadyPart } from "./texts";
 
 /** The actions of all pills. They take ids, because a line's object is replaced whenever one of its values changes. */
 export interface PillActions {
@@ -70,12 +71,16 @@ export const PriceLinePill = memo(function PriceLinePill({ line, text, armed, ha
         {text}
       </Text>
       {wert && <span className={wert.positiv ? styles.gain : styles.loss}>{wert.text}</span>}
-      {line.onRemove && <RemoveButton line={line} armed={armed} onClick={() => hands.remove(id)} />}
+      {line.onRemove && <RemoveButton line={line} text={text} armed={armed} onClick={() => hands.remove(id)} />}
     </div>
   );
 }, isSamePill);
 
-function RemoveButton({ line, armed, onClick }: { line: PriceLine; armed: boolean; onClick: () => void }) {
+interface RemoveButtonProps extends Pick<Props, "line" | "text" | "armed"> {
+  onClick: () => void;
+}
+
+function RemoveButton({ line, text, armed, onClick }: RemoveButtonProps) {
   const t = useT();
   const closes = line.confirmRemove && (line.kind === "entry" || line.kind === "tranche");
   const question = [t(closes ? "chart.posCloseConfirm" : "chart.deleteConfirm"), line.account]
@@ -87,7 +92,7 @@ function RemoveButton({ line, armed, onClick }: { line: PriceLine; armed: boolea
     <button
       type="button"
       className={classes(styles.remove, armed && styles.armed)}
-      aria-label={armed ? question : title}
+      aria-label={armed ? question : `${title}: ${[steadyPart(text), line.account].filter(Boolean).join(" · ")}`}
       data-tooltip={title}
       {...(armed && ASKS)}
       onPointerDown={(event) => event.stopPropagation()}

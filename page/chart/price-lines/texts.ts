@@ -48,6 +48,12 @@ export function priceLinePillText(line: PriceLine, figures: PriceLineFigures): s
   return `${text} · ${formatProfit((kind === "sl" ? -1 : 1) * distance * moveMoney, 0)}`;
 }
 
+/**
+ * Returns the beginning of a pill's text, such as "Long 0.10 1.1234", without the profit or distance after it. Use this
+ * part in the name of a button, because screen readers read the focused button's name again whenever it changes.
+ */
+export const steadyPart = (text: string): string => text.split(" · ")[0] ?? "";
+
 /** Returns a suffix such as " · +12.50 USD", or an empty string if the amount isn't known. */
 export function moneySuffix(amount: number | null, currency: string | null): string {
   if (amount === null || !Number.isFinite(amount)) return "";

@@ -10,7 +10,7 @@ import { knownSymbolRecord, symbolTerms } from "../../state/accounts/symbols/sym
 import { useT } from "../../texts";
 import { type CommandAction, CommandsStore, isInTheWay, runningAt } from "../../trading/commands/running-commands";
 import { isVolumeOutdated, PartClosesStore } from "../../trading/metatrader/sending/part-closes";
-import { Button, classes, MONEY, NumberField, numberText } from "../../ui";
+import { Button, classes, formatLots, MONEY, NumberField, numberText } from "../../ui";
 import { PositionNoteEditor } from "../notes/PositionNoteEditor";
 import styles from "./PositionActions.module.css";
 import type { PositionDesk } from "./position-desk";
@@ -60,7 +60,8 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
   const cloud = isRelayed && !isCompact && <Cloud />;
   const lacksCloud = !isRelayed && !isCompact && styles.cloudless;
   const isLockedFor = (action: CommandAction) => ticket === null || isInTheWay(running, action) || isBlind;
-  const name = [symbol, type?.toUpperCase(), accountName].filter(Boolean).join(" · ");
+  const size = [type?.toUpperCase(), volume !== null && formatLots(volume)].filter(Boolean).join(" ");
+  const name = [symbol, size, accountName].filter(Boolean).join(" · ");
   const hasPrices = openPrice !== null && currentPrice !== null;
   const tip = (ofRelayed: string, own: string) => t(isBlind ? "trade.panelTooSmall" : isRelayed ? ofRelayed : own);
   const modifyTip = (own: string) => tip("positions.modifyViaServerHint", own);
@@ -79,6 +80,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
       size="small"
       className={classes(lacksCloud)}
       title={modifyTip("positions.tipPartial")}
+      aria-label={`½: ${name}`}
       disabled={isLockedFor("part") || isOutdated || !volume || volume <= 0}
       onClick={({ detail }) => {
         isByKey.current = detail === 0;
@@ -94,6 +96,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
       <Button
         size="small"
         title={modifyTip("positions.tipBreakeven")}
+        aria-label={`BE: ${name}`}
         disabled={isLockedFor("modify") || !hasPrices}
         onClick={() => void desk.breakEven(row)}
         {...MONEY}
@@ -103,6 +106,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
       <Button
         size="small"
         title={modifyTip("positions.tipSlPlus")}
+        aria-label={`SL+: ${name}`}
         disabled={isLockedFor("modify") || !hasPrices}
         onClick={() => void desk.secureProfit(row)}
         {...MONEY}
@@ -128,7 +132,7 @@ export function PositionActions({ row, desk, isCompact, isTiny, isBlind, ref }: 
         variant="danger"
         className={classes(styles.close, lacksCloud)}
         title={`${name}: ${tip("positions.closeViaServerHint", "positions.tipClose")}`}
-        aria-label={t("positions.close")}
+        aria-label={`${t("positions.close")}: ${name}`}
         disabled={isLockedFor("close")}
         busy={running?.action === "close"}
         onClick={() => void desk.close(row)}

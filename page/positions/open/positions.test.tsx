@@ -251,7 +251,9 @@ afterEach(() => {
 });
 
 const settle = (ms = 600) => act(() => vi.advanceTimersByTimeAsync(ms));
-const press = (name: string, row = 0) => fireEvent.click(screen.getAllByRole("button", { name })[row] as HTMLElement);
+/** Presses the button of a row whose name begins with `label`. The name of the position follows. */
+const press = (label: string, row = 0) =>
+  fireEvent.click(screen.getAllByRole("button", { name: (name) => name.startsWith(label) })[row] as HTMLElement);
 
 test("a partial close sends half of the lots, and a full close sends no lots", async () => {
   render(<PositionsPanel />);
@@ -344,7 +346,7 @@ test.each([
 test("after a partial close, the next one must wait until the list shows the smaller position", async () => {
   render(<PositionsPanel />);
   await settle();
-  const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0];
+  const half = () => screen.getAllByRole<HTMLButtonElement>("button", { name: /^½/ })[0];
   const lot = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" });
   press("½");
   fireEvent.keyDown(lot(), { key: "Enter" });
@@ -374,7 +376,7 @@ test("on MetaTrader 4, the rest of a partly closed position keeps its row, and i
   press("Teilschluss mit diesem Lot-Wert ausführen");
   await settle();
   // The account still lists the old ticket, and the broker would refuse to close it. So only the other row has a button.
-  expect(screen.getAllByRole("button", { name: "Schliessen" })).toHaveLength(1);
+  expect(screen.getAllByRole("button", { name: /^Schliessen/ })).toHaveLength(1);
   // Meanwhile, the user begins to close a part of the other position.
   press("½");
   held = [held[1] as object, position("3", { volume: 0.5 })];
@@ -407,7 +409,7 @@ test.each(["by mouse", "by Enter"])(
   async (way) => {
     render(<PositionsPanel />);
     await settle();
-    fireEvent.click(screen.getAllByRole("button", { name: "½" })[0] as Element, { detail: 1 });
+    fireEvent.click(screen.getAllByRole("button", { name: /^½/ })[0] as Element, { detail: 1 });
     const lot = screen.getByRole("textbox", { name: "Teil-Lot" });
     fireEvent.keyDown(lot, { key: way === "by Enter" ? "Enter" : "5" });
     if (way === "by mouse") {
@@ -416,7 +418,7 @@ test.each(["by mouse", "by Enter"])(
     }
     held = [position("1", { volume: 0.5 })];
     await settle(6000);
-    expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" })[0]?.disabled).toBe(false);
+    expect(screen.getAllByRole<HTMLButtonElement>("button", { name: /^½/ })[0]?.disabled).toBe(false);
     expect(document.activeElement).toBe(document.body);
   },
 );
@@ -589,7 +591,7 @@ test("a running partial close blocks other panels, and its unclear outcome is sh
   unmount();
   render(<PositionsPanel panelId="positions-2" />);
   await settle();
-  expect(screen.getAllByRole<HTMLButtonElement>("button", { name: "½" }).map(({ disabled }) => disabled)).toEqual([
+  expect(screen.getAllByRole<HTMLButtonElement>("button", { name: /^½/ }).map(({ disabled }) => disabled)).toEqual([
     true,
     false,
   ]);

@@ -6,6 +6,7 @@ import { takeAway, waitingOrder } from "../../trading/crypto/acts/take-away";
 import { type CancelCommand, nameOfCommand, placeOfCommand } from "../../trading/crypto/sending/exchange-commands";
 import { ConfirmDialog, IconButton } from "../../ui";
 import type { OpenExchangeOrder } from "./crypto-open-orders";
+import { formatOrderPrice } from "./pending-formats";
 
 /**
  * A button in the list of open orders. Asks the user for confirmation, and then cancels the order at the exchange.
@@ -27,7 +28,7 @@ export function CancelOrder({ panelId, order }: { panelId: string; order: OpenEx
       <IconButton
         size="small"
         icon={<X />}
-        label={name}
+        label={`${name}: ${symbol} ${formatOrderPrice(symbol, null, price)}`}
         disabled={isSending}
         onClick={() =>
           takeAway(waiting, { place: "the list of pending orders", panelId, ask: (yes) => setAsked({ yes }) })

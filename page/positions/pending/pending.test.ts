@@ -120,7 +120,7 @@ test("when the orders can't be read any more, the last known ones stay in the li
   isAway = true;
   await pass(60_000);
   expect(screen.getAllByText(/^Abruf fehlgeschlagen/)).toHaveLength(2);
-  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.stornierenTitel") }));
+  fireEvent.click(screen.getByRole("button", { name: new RegExp(t("chartOrder.stornierenTitel")) }));
   fireEvent.click(screen.getByRole("button", { name: t("chartOrder.bestaetigen") }));
   await pass(100);
   expect(cancelled).toEqual(["DELETE"]);

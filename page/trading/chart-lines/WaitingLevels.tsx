@@ -1,6 +1,7 @@
 import { Check, X } from "lucide-react";
 import { useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
+import { steadyPart } from "../../chart/price-lines/texts";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
@@ -29,7 +30,7 @@ interface LevelProps {
 
 function Level({ level, isArmed, onRemove }: LevelProps) {
   const t = useT();
-  const { id, label, price, draggable, onDrag, onDragEnd = onDrag, removeTitle } = level;
+  const { id, label = "", price, draggable, onDrag, onDragEnd = onDrag, removeTitle = t("common.delete") } = level;
   const [typed, setTyped] = useState<Typed | null>(null);
   const wanted = typed?.is === "number" ? typed.value : 0;
   const isOther = wanted > 0 && wanted !== price;
@@ -70,8 +71,8 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             size="small"
             variant={isArmed ? "danger" : "ghost"}
             icon={<X />}
-            title={removeTitle ?? t("common.delete")}
-            aria-label={isArmed ? t("chart.deleteConfirm") : (removeTitle ?? t("common.delete"))}
+            title={removeTitle}
+            aria-label={isArmed ? t("chart.deleteConfirm") : `${removeTitle}: ${steadyPart(label)}`}
             onClick={() => onRemove(id)}
             data-money={id}
             {...(isArmed && ASKS)}

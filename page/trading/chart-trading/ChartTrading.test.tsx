@@ -117,7 +117,7 @@ const chart = {
 } as unknown as ChartOverlayProps;
 
 const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
-const press = async (name: string) => {
+const press = async (name: string | RegExp) => {
   act(() => void fireEvent.click(screen.getByRole("button", { name })));
   await settle();
 };
@@ -238,7 +238,7 @@ test("a stop can't be moved past the current price, and is changed in a list if 
   expect(orders()).toMatchObject([{ body: { triggerPrice: "24100" } }]);
   exchange.plans = [{ ...stop, orderId: "8" }];
   await settle(10_100);
-  await press(t("chartOrder.planLoeschenTitel"));
+  await press(new RegExp(`^${t("chartOrder.planLoeschenTitel")}: `));
   await press(t("chartOrder.bestaetigen"));
   expect(sent.map(({ path }) => path)).toEqual(["POST /plan-order", "DELETE /plan-order", "DELETE /plan-order"]);
 });

@@ -188,11 +188,11 @@ test.each(COINS)("%s can be bought for dollars, protected by a stop, half closed
   const stop = Number(sent[1]?.triggerPrice);
   expect(Math.abs(stop - 0.99 * 1.002 * price)).toBeLessThanOrEqual(10 ** -pricePrecision);
 
-  await press(positions.getByRole("button", { name: "½" }));
+  await press(positions.getByRole("button", { name: /^½/ }));
   await press(positions.getByRole("button", { name: "Ausführen" }));
   expect(Math.abs(Number(sent[2]?.size) - bought / 2)).toBeLessThanOrEqual(step);
   await settle(7000);
-  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: /^Schliessen/ }));
   await press(positions.getByRole("button", { name: "Ausführen" }));
   expect([name, position]).toEqual([name, null]);
 });
@@ -206,9 +206,9 @@ test("a whole position can be closed without the pair's rules, and stored rules 
   position = held;
   const positions = await open(["TON", 5.412, 3, 1]);
   const execute = () => positions.getByRole<HTMLButtonElement>("button", { name: "Ausführen" });
-  await press(positions.getByRole("button", { name: "½" }));
+  await press(positions.getByRole("button", { name: /^½/ }));
   expect(execute().disabled).toBe(true);
-  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: /^Schliessen/ }));
   await press(execute());
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 
@@ -221,7 +221,7 @@ test("a whole position can be closed without the pair's rules, and stored rules 
 
   keepRule("kraken", "TONUSDT", "futures", TON_RULE);
   await settle(20_000);
-  await press(positions.getByRole("button", { name: "½" }));
+  await press(positions.getByRole("button", { name: /^½/ }));
   await press(execute());
   expect(sent[1]).toMatchObject({ action: "close", size: "6.1" });
 
@@ -256,7 +256,7 @@ test("if the exchange doesn't report the highest leverage, the account's own one
 test("a position can be closed if the exchange doesn't say how many of its coins are available", async () => {
   position = { ...held, available: null };
   const positions = await open(["TON", 5.412, 3, 1]);
-  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: /^Schliessen/ }));
   await press(positions.getByRole("button", { name: "Ausführen" }));
   expect(sent).toMatchObject([{ action: "close", size: "12.35" }]);
 });
@@ -268,7 +268,7 @@ test("a position without a leverage is shown without gaps in the texts", async (
   expect(shown()).toContain("—× · ");
   await press(screen.getByRole("radio", { name: t("cryptoTrade.actionClose") }));
   expect(shown()).toContain("Long 12.35 · —×");
-  await press(positions.getByRole("button", { name: "Schliessen" }));
+  await press(positions.getByRole("button", { name: /^Schliessen/ }));
   expect(positions.getByRole("alertdialog").textContent).toContain("12.35 LONG (—×)");
 });
 
@@ -303,7 +303,7 @@ test.each(["told", "unlisted"] as const)(
     const positions = await open(["TON", 5.412, 3, 1]);
     rests = how;
     await settle(12_000);
-    await press(positions.getByRole("button", { name: "½" }));
+    await press(positions.getByRole("button", { name: /^½/ }));
     expect(positions.getByText(/zum Marktpreis\?$/)).toBeTruthy();
     await press(positions.getByRole("button", { name: "Ausführen" }));
     await settle(7000);

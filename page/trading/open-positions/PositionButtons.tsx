@@ -2,6 +2,7 @@ import { PencilLine, X } from "lucide-react";
 import { type Ref, useState } from "react";
 import { MoreActions } from "../../controls/MoreActions";
 import { usePanelFits } from "../../controls/panel-fit";
+import { useNameOfAccount } from "../../state/accounts/account-name";
 import { openNote } from "../../state/notes/note-desk";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { useT } from "../../texts";
@@ -46,7 +47,8 @@ export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAs
       SL/TP
     </Button>
   );
-  const name = `${symbol} · ${holdSide.toUpperCase()}`;
+  const accountName = useNameOfAccount(place.account, exchange);
+  const name = `${symbol} · ${holdSide.toUpperCase()} · ${accountName}`;
   return (
     <span ref={ref} className={styles.buttons}>
       {isTiny ? (
@@ -60,6 +62,7 @@ export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAs
       <Button
         size="small"
         title={tip("positions.kryptoHalbTitel")}
+        aria-label={`½: ${name}`}
         disabled={isOff}
         onClick={() => onAsk(0.5)}
         {...MONEY}
@@ -70,7 +73,7 @@ export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAs
         size="small"
         variant="danger"
         title={tip("positions.kryptoGanzTitel")}
-        aria-label={t("positions.close")}
+        aria-label={`${t("positions.close")}: ${name}`}
         disabled={isOff}
         busy={isClosing}
         onClick={() => onAsk(1)}

@@ -93,7 +93,7 @@ test("if another order holds a third of a position, closing the rest isn't repor
   BrokerStore.getState().setConnections([exchange as Connection]);
   render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
   await act(async () => refreshCryptoPositions());
-  fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: t("positions.close") })));
+  fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: new RegExp(t("positions.close")) })));
   screen.getByText(/^67 % schliessen: 0.2 LONG/);
   fireEvent.click(screen.getByRole("button", { name: t("positions.kryptoAusfuehren") }));
   await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("0.2 geschlossen"));

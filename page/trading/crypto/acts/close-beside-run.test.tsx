@@ -25,6 +25,8 @@ const settle = (ms = 50) => act(() => vi.advanceTimersByTimeAsync(ms));
 const press = (name: string | RegExp, place: HTMLElement = document.body) =>
   fireEvent.click(within(place).getByRole("button", { name }));
 
+/** The name of a row's close button. The name of the position follows. */
+const CLOSE = new RegExp(`^${t("positions.close")}: `);
 /** Half of the position. */
 const HALF = "0.15";
 /** Closes the position in the same way as its pill on a chart. */
@@ -39,7 +41,7 @@ const PLACES: Record<string, { view?: () => React.ReactNode; close: (isAll: bool
   "the list of positions": {
     view: () => <CryptoPositionsSections panelId="positions" versteckt={{}} />,
     close: async (isAll) => {
-      press(isAll ? t("positions.close") : "½");
+      press(isAll ? CLOSE : /^½/);
       await settle();
       press(t("positions.kryptoAusfuehren"));
     },
@@ -305,7 +307,7 @@ test.each([
     await settle(4000);
     if (place === "the order panel") fireEvent.click(screen.getByRole("radio", { name: "Schliessen" }));
     await settle();
-    press(t(place === "the order panel" ? "cryptoTrade.closeBtn" : "positions.close"));
+    press(place === "the order panel" ? t("cryptoTrade.closeBtn") : CLOSE);
     await settle();
     screen.getByText(/^(Wirklich 0.3 BTC|100 % schliessen: 0.3 LONG)/);
     press(t(place === "the order panel" ? "cryptoTrade.closeConfirm" : "positions.kryptoAusfuehren"));

@@ -18,7 +18,9 @@ const linesOnChart = () =>
 /** Presses the X in the row with this price. */
 const pressX = (price: number) => {
   const row = screen.getByText(new RegExp(String(price))).closest<HTMLElement>("li, tr");
-  fireEvent.click(within(row as HTMLElement).getByRole("button", { name: t("chartOrder.stornierenTitel") }));
+  fireEvent.click(
+    within(row as HTMLElement).getByRole("button", { name: new RegExp(t("chartOrder.stornierenTitel")) }),
+  );
 };
 
 /** The places where the user can cancel a futures order with its X. */
