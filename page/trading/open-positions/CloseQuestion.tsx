@@ -35,7 +35,7 @@ export function CloseQuestion({ panelId, gates, exchange, position, share, onDon
   const menge = terms.ok ? terms.closes : part;
   return (
     <div ref={intoView} className={styles.detail} role="alertdialog" aria-label={t("positions.close")}>
-      <span>
+      <span role="alert">
         {t(terms.ok && terms.isMaker ? "positions.kryptoBestaetigenMaker" : "positions.kryptoBestaetigen", {
           // The percentage of the whole position. It can be below 100, because other orders may reserve a part.
           anteil: Math.round((menge / size) * 100),

@@ -94,7 +94,8 @@ test("if another order holds a third of a position, closing the rest isn't repor
   render(createElement(CryptoPositionsSections, { panelId: "positions", versteckt: {} }));
   await act(async () => refreshCryptoPositions());
   fireEvent.click(await vi.waitFor(() => screen.getByRole("button", { name: new RegExp(t("positions.close")) })));
-  screen.getByText(/^67 % schliessen: 0.2 LONG/);
+  // Screen readers read the question at once.
+  expect(screen.getByRole("alert").textContent).toMatch(/^67 % schliessen: 0.2 LONG/);
   fireEvent.click(screen.getByRole("button", { name: t("positions.kryptoAusfuehren") }));
   await vi.waitFor(() => expect(toast.list()[0]?.text).toContain("0.2 geschlossen"));
   expect(orders).toMatchObject([{ size: "0.2" }]);

@@ -149,7 +149,8 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
   return (
     <>
       <p>
-        {t("cryptoTrade.closeAsk", { menge, seite: t(`trade.sltp.${holdSide}`), symbol })}
+        {/* Screen readers read the question at once. The amounts after it change with the price, so they aren't read. */}
+        <span role="alert">{t("cryptoTrade.closeAsk", { menge, seite: t(`trade.sltp.${holdSide}`), symbol })}</span>
         {about && ` (${about.filter(Boolean).join(" · ")})`}
       </p>
       <div className={styles.answers}>
