@@ -43,3 +43,19 @@ test("the name of every button that changes a position or an order says which on
 });
 
 const repeatedIn = (names: readonly string[]) => names.filter((name, at) => names.indexOf(name) !== at);
+
+test("the menu moves the focus into the order ticket, but not to a button that could send an order", async () => {
+  const terminal = await launch();
+  const { page, shell } = terminal;
+  await terminal.usable();
+  for (const mode of ["Andocken", "Frei"]) {
+    await page.getByText(mode, { exact: true }).click();
+    await shell.clickMenu("panels.toggleTradePanel");
+    const ticket = page.getByRole("region", { name: "Trade-Panel" });
+    const focused = page.locator(":focus");
+    await expect.poll(() => ticket.and(focused).or(ticket.locator(focused)).count()).toBe(1);
+    expect(await focused.evaluate(({ tagName }) => tagName)).not.toBe("BUTTON");
+    await page.keyboard.press("Tab");
+    expect(await ticket.locator("button:focus").count()).toBe(1);
+  }
+});

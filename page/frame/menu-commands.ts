@@ -39,7 +39,7 @@ const DENSITIES: ReadonlyMap<string, Density> = new Map<string, Density>([
 
 const THEMES: readonly string[] = ["dark", "light", "custom"] satisfies ThemeName[];
 
-const openPanel = (id: PanelId) => () => sendEvent("brantel:open-panel", { id });
+const openPanel = (id: PanelId) => () => sendEvent("brantel:open-panel", { id, takesFocus: true });
 const menuOf = (id: PanelId) => (PANELS[id].menu ? [[PANELS[id].menu, openPanel(id)] as const] : []);
 
 const saveWorkspace = () => {

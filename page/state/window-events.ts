@@ -3,8 +3,16 @@ import type { SymbolBinding } from "./types";
 
 /** All events that components send to each other through `window`, with the data of each event. */
 export interface TerminalEvents {
-  /** Opens a panel or brings it to the front. If `symbol` is given, the panel and its link group show this symbol. */
-  "brantel:open-panel": { id: string; symbol?: string; account?: SymbolBinding | undefined };
+  /**
+   * Opens a panel or brings it to the front. If `symbol` is given, the panel and its link group show this symbol. With
+   * `takesFocus`, the panel gets the keyboard focus, so that the next Tab leads to its first control.
+   */
+  "brantel:open-panel": {
+    id: string;
+    symbol?: string;
+    account?: SymbolBinding | undefined;
+    takesFocus?: boolean;
+  };
   "brantel:new-chart": undefined;
   "brantel:new-trade": undefined;
   "brantel:new-positions": undefined;

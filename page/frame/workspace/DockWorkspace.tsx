@@ -129,10 +129,12 @@ export function DockWorkspace() {
     if (dock.current && isRecord(detail?.dockModel) && dockPanelCount(detail.dockModel))
       fitting.current?.arrangedAs(loadDockModel(dock.current, detail.dockModel));
   });
-  useEvent(
-    "brantel:open-panel",
-    ({ id, symbol, account }) => dock.current && openDockPanel(dock.current, id, symbol, account),
-  );
+  useEvent("brantel:open-panel", ({ id, symbol, account, takesFocus }) => {
+    if (!dock.current) return;
+    openDockPanel(dock.current, id, symbol, account);
+    // Focus the panel, not a control in it, so that an accidental Enter or Space does nothing.
+    if (takesFocus) dock.current.activeGroup?.model.focusContent();
+  });
   useEvent("brantel:new-chart", () => dock.current && addNewDockPanel(dock.current, "chart"));
   useEvent("brantel:new-positions", () => dock.current && addNewDockPanel(dock.current, "positions"));
   useEvent("brantel:new-trade", () => dock.current && addNewDockPanel(dock.current, "trade"));

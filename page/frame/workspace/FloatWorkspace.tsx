@@ -1,4 +1,5 @@
 import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { forgetPanel } from "../../state/trade-route/forget-panel";
 import { useEvent } from "../../state/window-events";
 import { scheduleLayoutAutosave } from "../../state/workspace/layout-autosave";
@@ -80,12 +81,16 @@ export function FloatWorkspace() {
     const panels = panelsFromDockModel(dockModel);
     if (panels) change(floatLayoutFromPanels(panels, latestArea.current));
   });
-  useEvent("brantel:open-panel", ({ id, symbol, account }) => {
+  useEvent("brantel:open-panel", ({ id, symbol, account, takesFocus }) => {
     const isOpen = latest.current.panels.some((panel) => panel.id === id);
     if (!isOpen && !isPanelId(id)) return;
     if (!isOpen) joinMarketOnScreen(id, shownCharts(latest.current));
     if (symbol) showInPanel(id, symbol, account);
-    change(openPanel(latest.current, id, latestArea.current));
+    const open = () => change(openPanel(latest.current, id, latestArea.current));
+    if (!takesFocus) return open();
+    // Render the window at once, so that it can take the focus.
+    flushSync(open);
+    ref.current?.querySelector(`[data-tour="${id}"]`)?.closest<HTMLElement>("section")?.focus();
   });
   useEvent("brantel:new-chart", () => addNew("chart"));
   useEvent("brantel:new-positions", () => addNew("positions"));

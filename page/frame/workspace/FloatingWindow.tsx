@@ -68,6 +68,7 @@ export function FloatingWindow(props: Props) {
       {...FREE_WINDOW}
       ref={frame}
       aria-label={panel.title}
+      tabIndex={-1}
       className={classes(styles.window, active && styles.active)}
       style={{ ...boxStyle(start, panel.minimized), zIndex: panel.z }}
       onPointerDownCapture={onFocus}
