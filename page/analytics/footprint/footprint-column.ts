@@ -1,7 +1,7 @@
 import type { CandleSeries } from "../../chart/kit";
 import { readableOn, TEXT_CONTRAST } from "../../chart/readable-colour";
 import type { Candle } from "../../state/types";
-import { formatShort } from "../../ui/format";
+import { formatShort, formatUsdShort } from "../../ui/format";
 import type { OrderflowUnit } from "../source/orderflow-store";
 import { formatVolume } from "../source/volume-format";
 import type { FootprintAnalysis, FootprintBucket } from "./footprint-candle";
@@ -64,7 +64,7 @@ export function paintEmptyMark({ context, series, x, width, colours }: Column, {
 export function paintFootprint(place: Column, bar: Candle, footprint: FootprintAnalysis): void {
   const column = besideCandle(place, bar);
   const { context, series, height, x, width, hasNumbers } = column;
-  const { buckets, totalDelta } = footprint;
+  const { buckets } = footprint;
   const paintBucket = hasNumbers ? paintSides : paintDelta;
   context.letterSpacing = hasNumbers ? spacingIn(column) : "0px";
   let end = Number.NEGATIVE_INFINITY;
@@ -80,9 +80,16 @@ export function paintFootprint(place: Column, bar: Candle, footprint: FootprintA
   }
   context.letterSpacing = "0px";
   if (!hasNumbers || end < 0 || end + 12 >= height) return;
-  const text = `Δ${totalDelta > 0 ? "+" : ""}${formatShort(totalDelta, 2)}`;
-  const colour = readableOn(column.colours.background, colourOf(totalDelta), TEXT_CONTRAST);
+  const [delta, text] = deltaIn(column.unit, footprint);
+  const colour = readableOn(column.colours.background, colourOf(delta), TEXT_CONTRAST);
   write(context, text, x, end + 7, width, colour, SMALL_FONTS.bold);
+}
+
+/** Returns the candle's delta and its text, in the unit of the numbers in the price bands. */
+function deltaIn(unit: OrderflowUnit, { buckets, totalDelta }: FootprintAnalysis): [delta: number, text: string] {
+  const isUsd = unit === "usd";
+  const delta = isUsd ? buckets.reduce((sum, bucket) => sum + bucket.delta * bucket.priceMid, 0) : totalDelta;
+  return [delta, `Δ${delta > 0 ? "+" : ""}${(isUsd ? formatUsdShort : formatShort)(delta, 2)}`];
 }
 
 /**

@@ -206,17 +206,32 @@ test("of two bands with equal volume, the lower one is the point of control", ()
 test("a candle without room for all bands combines them in equal groups", () =>
   expect([25, 19, 7, 0.5].map((rows) => fittingBuckets(20, rows))).toEqual([20, 10, 5, 1]));
 
-test.each([1, 1.25, 1.5, 1.75, 2])("with a screen scale of %s, all bands of a candle show their numbers", (scale) => {
-  const footprint = analysis(Array.from({ length: 20 }, () => [1, 1]));
-  const bar = { time: 0, open: 0, high: 20, low: 0, close: 20, volume: 40 };
+/** Returns the texts of a candle's footprint. Its price bands are just high enough for numbers. */
+function paintedTexts(bands: [number, number][], look: Partial<Column>): string[] {
+  const bar = { time: 0, open: 0, high: bands.length, low: 0, close: bands.length, volume: 40 };
   const context = { fillRect() {}, strokeRect() {}, measureText: () => ({ width: 10 }), fillText: vi.fn() };
-  // The bands are just high enough for numbers. Their edges lie between the pixels of the screen.
-  const series = { priceToCoordinate: (price: number) => 0.3 + (20 - price) * (NUMBERS_FROM_HEIGHT + 0.1) };
+  // The edges of the bands lie between the pixels of the screen.
+  const series = { priceToCoordinate: (price: number) => 0.3 + (bar.high - price) * (NUMBERS_FROM_HEIGHT + 0.1) };
   const colours = { background: "#000000", ink: "#ffffff", bull: "#00ff00", bear: "#ff0000" };
-  const look = { height: 900, x: 100, width: 46, hasNumbers: true, unit: "coin", colours, pixel: 1 / scale };
-  paintFootprint({ context, series, ...look } as unknown as Column, bar, footprint as never);
-  const numbers = context.fillText.mock.calls.filter(([text]) => !text.startsWith("Δ"));
+  const column = { context, series, height: 900, x: 100, width: 46, hasNumbers: true, unit: "coin", colours, pixel: 1 };
+  paintFootprint({ ...column, ...look } as unknown as Column, bar, analysis(bands as never) as never);
+  return context.fillText.mock.calls.map(([text]) => text);
+}
+
+test.each([1, 1.25, 1.5, 1.75, 2])("with a screen scale of %s, all bands of a candle show their numbers", (scale) => {
+  const bands = Array.from({ length: 20 }, (): [number, number] => [1, 1]);
+  const numbers = paintedTexts(bands, { pixel: 1 / scale }).filter((text) => !text.startsWith("Δ"));
   expect(numbers).toHaveLength(2 * 20);
+});
+
+test.each([
+  ["coin", ["0", "2k", "4k", "0", "Δ−2k"]],
+  ["usd", ["0", "1k", "6k", "0", "Δ−$5k"]],
+] as const)("in the unit %s, a candle's delta is what its bands add up to", (unit, texts) => {
+  const bought = [2000, 0] as [number, number];
+  const sold = [0, 4000] as [number, number];
+  // The middle of the lower band is at a price of 0.5, that of the upper one at 1.5.
+  expect(paintedTexts([bought, sold], { unit })).toEqual(texts);
 });
 
 test("settings stay within their limits", () => {
