@@ -149,6 +149,18 @@ test("an exchange without a chart can be traded, and a half closed position isn'
   await page.getByText("Mexc liefert hier keinen Chart").waitFor({ state: "detached" });
 });
 
+test("on a small chart without candles, waiting orders don't cover the button that shows other prices", async () => {
+  const { page, world } = await openExchangeDesk(["mexc"]);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await page.getByRole("button", { name: /Mexc/ }).first().click();
+  const account = world.server.crypto.account("mexc");
+  for (const price of ["70000", "71000", "72000", "73000", "74000"])
+    account.order({ ...LONG, action: "open", orderType: "limit", size: "0.001", price }, price);
+  const waiting = page.getByRole("region", { name: "Positionen und wartende Orders" });
+  await waiting.getByText(/^Kauf Limit 74000/).waitFor();
+  await page.getByRole("button", { name: /^Kurse von .* zeigen$/ }).click();
+});
+
 test("while the server's lists are late, a moved order can be cancelled, and a stop waits for the right price", async () => {
   const desk = await openChart(1500);
   const { chart, account, near, confirm, accept, drag, pill } = desk;

@@ -24,7 +24,7 @@ export function SourceNotice({ chart }: { chart: ChartPanelModel }) {
   if (chart.lacksSource) {
     // Give both reasons, because nobody knows whether a closed account would have the symbol.
     const hint = [closed, t("chart.noMatchingSourceHint")].filter(Boolean).join(" ");
-    return <Cover title={t("chart.noMatchingSourceTitle")} hint={hint} />;
+    return <NoChart title={t("chart.noMatchingSourceTitle")} hint={hint} />;
   }
   if (isUncharted(chart)) return <Uncharted chart={chart} />;
   if (!chart.hasRealCandles) return <Waiting />;
@@ -36,9 +36,9 @@ function NoBroker() {
   const known = useAccountsKnown();
   if (known === "coming") return <Waiting />;
   return (
-    <div className={styles.cover}>
+    <Cover>
       <NoAccount known={known} icon={<ChartNoAxesCombined />} text="chart.noBrokerTitle" hint="chart.noBrokerHint" />
-    </div>
+    </Cover>
   );
 }
 
@@ -53,7 +53,7 @@ function Uncharted({ chart: { overlay, source, isElsewhere } }: { chart: ChartPa
   const other = useViewSources(symbol).find((one) => hasCandles(one, symbol, timeframe));
   const show = (id: string | null) => TradeSourceStore.getState().setViewSourceOverride(overlay.panelId, id);
   return (
-    <Cover
+    <NoChart
       title={t("chart.noChartTitle", missing)}
       hint={t(isElsewhere ? "chart.notLentHint" : "chart.noChartHint")}
       action={
@@ -90,8 +90,16 @@ function Gap({ after }: { after: number }) {
   return isLasting && <ChartNotice tone="warning">{t("chart.gapAfter", { time: formatAxisTime(after) })}</ChartNotice>;
 }
 
-const Cover = (state: { title: string; hint: string; action?: ReactNode }) => (
-  <div className={styles.cover}>
+const NoChart = (state: { title: string; hint: string; action?: ReactNode }) => (
+  <Cover>
     <EmptyState icon={<ChartNoAxesCombined />} {...state} />
-  </div>
+  </Cover>
+);
+
+/** Hides the empty chart, and shows `children` in its place. */
+const Cover = ({ children }: { children: ReactNode }) => (
+  <>
+    <div className={styles.ground} />
+    <div className={styles.cover}>{children}</div>
+  </>
 );
