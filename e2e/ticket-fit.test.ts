@@ -91,6 +91,27 @@ test("in every layout with a ticket, the amount for an exchange is visible toget
   }
 });
 
+test("with every text size, the choices in an exchange's ticket have room for their texts", async () => {
+  const { terminal, page, ticket } = await openExchangeDesk(["bitget"]);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await ticket.getByRole("button", { name: "Bitget" }).click();
+  await ticket.getByRole("radio", { name: "Verkaufen" }).waitFor();
+  /** Returns the choices whose text touches their edge. */
+  const narrow = () =>
+    ticket.getByRole("radio").evaluateAll((choices) => {
+      const text = document.createRange();
+      const isNarrow = (choice: Element) => {
+        text.selectNodeContents(choice);
+        return text.getBoundingClientRect().width + 2 > choice.clientWidth;
+      };
+      return choices.filter(isNarrow).map(({ textContent }) => textContent);
+    });
+  for (const size of ["compact", "normal", "large", "extraLarge", "xxl"]) {
+    await terminal.shell.clickMenu(`density.${size}`);
+    await expect.poll(async () => [size, ...(await narrow())]).toEqual([size]);
+  }
+});
+
 test("on a laptop, the header of an exchange's chart still shows the link group", async () => {
   const groups = { groupSymbols: { blue: "BTCUSD" } };
   const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
