@@ -22,8 +22,12 @@ export function useFit(steps: readonly string[]) {
         shape = next;
         fit();
       });
-      const size = new ResizeObserver(fit);
-      content.observe(bar, { childList: true, characterData: true, subtree: true });
+      // Observe the content only after the browser has reported the bar's first size, which it does before painting the
+      // bar. Otherwise, a new bar would be measured twice.
+      const size = new ResizeObserver(() => {
+        content.observe(bar, { childList: true, characterData: true, subtree: true });
+        fit();
+      });
       size.observe(bar);
       return () => {
         content.disconnect();
