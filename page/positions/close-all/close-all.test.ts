@@ -234,6 +234,21 @@ test.each([
   },
 );
 
+test("on MetaTrader 4, a position isn't reported as closed if another program has closed a part of it", async () => {
+  BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
+  const list = (ticket: string, volume: number) => {
+    const positions = [{ ticket, symbol: "EURUSD", type: "buy", volume, openPrice: 1.1 }];
+    pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
+  };
+  list("1", 2);
+  answers = { 1: REFUSED };
+  await ask();
+  await confirm(100);
+  list("3", 1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(told()).toEqual(["0/1 closed\nNot closed: EURUSD · Home: Ungültige Anfrage"]);
+});
+
 test("a close that had to wait for a partial close isn't sent if the computer slept meanwhile", async () => {
   push("2");
   await ask();

@@ -1,7 +1,7 @@
 import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, followAccounts, openMtPositions } from "../../state/accounts/account-news";
-import { type MtPosition, ticketKey, wholeOfRest } from "../../state/accounts/mt-position";
+import { restOf, ticketKey } from "../../state/accounts/mt-position";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
@@ -10,7 +10,7 @@ import type { Learned } from "../../trading/metatrader/sending/command-traces";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
-import { closeAmongOthers, hasGone, mayHaveRest } from "../../trading/metatrader/sending/position-commands";
+import { closeAmongOthers, hasGone } from "../../trading/metatrader/sending/position-commands";
 import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
 
 export const CLOSE_ALL = "close-all";
@@ -39,7 +39,7 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   outcomes.clear();
   isClosing = true;
   await Promise.all(positions.map((position) => closeOne(position, positions, note)));
-  findGone(note);
+  findGone(positions, note);
   isClosing = false;
   tell([...outcomes.values()]);
 }
@@ -78,7 +78,8 @@ async function closeOne(asked: CloseAllPosition, all: readonly CloseAllPosition[
   const account = asked.connectionId;
   const pressedAt = steadyNow();
   await partClosed({ account, ticket: asked.ticket });
-  const ticket = restOf(asked, all) ?? asked.ticket;
+  // If MetaTrader 4 has closed a part of the position, the rest has a new ticket.
+  const ticket = restOf(asked, all, openMtPositions(accountNewsNow()))?.ticket ?? asked.ticket;
   const position = { ...asked, ticket };
   const one = { position, account: nameOfAccount(account, account) };
   const noteResult = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
@@ -110,14 +111,6 @@ const partClosed = (place: CommandPlace): Promise<void> =>
     });
   });
 
-/** Returns the new ticket of the position's rest if MetaTrader 4 has closed a part of the position. */
-function restOf(asked: CloseAllPosition, all: readonly CloseAllPosition[]): string | null | undefined {
-  const isAsked = ({ connectionId, ticket }: MtPosition) =>
-    all.some((other) => other.connectionId === connectionId && other.ticket === ticket);
-  const rows = openMtPositions(accountNewsNow());
-  return rows.find((row) => !isAsked(row) && wholeOfRest(row, [asked], rows))?.ticket;
-}
-
 function learned(found: Learned): Pick<ClosedPosition, "result" | "message" | "isRelayed"> {
   if (found && "filled" in found) {
     return { result: "partly", message: mtResultText({ error: "retcode_10010" }, ""), isRelayed: false };
@@ -130,17 +123,19 @@ const LISTED_MS = 10_000;
 
 /**
  * Changes a position's outcome from "refused" to "gone" if the position is missing in the account's next lists. A
- * broker also refuses a close if the position was already closed elsewhere.
+ * broker also refuses a close if the position was already closed elsewhere. But if MetaTrader 4 has closed only a part of
+ * the position, the rest is still open under a new ticket. `all` contains all positions that the question has shown.
  */
-function findGone(note: Note): void {
+function findGone(all: readonly CloseAllPosition[], note: Note): void {
   if (![...outcomes.values()].some(({ result }) => result === "refused")) return;
   const leave = followAccounts(({ positions, now }) => {
     for (const outcome of outcomes.values()) {
       const { connectionId, ticket } = outcome.position;
       const account = positions.get(connectionId);
       if (outcome.result !== "refused" || !account || !isCurrent(account.receivedAt, now)) continue;
-      if (!account.rows.some((row) => row.ticket === ticket) && !mayHaveRest(outcome.position))
-        note({ ...outcome, result: "gone", message: "" });
+      const asked = all.find((position) => position.connectionId === connectionId && position.ticket === ticket);
+      const isOpen = account.rows.some((row) => row.ticket === ticket) || (asked && restOf(asked, all, account.rows));
+      if (!isOpen) note({ ...outcome, result: "gone", message: "" });
     }
   });
   const timer = setTimeout(() => leaveAccounts(), LISTED_MS);

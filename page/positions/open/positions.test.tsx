@@ -404,6 +404,27 @@ test("on MetaTrader 4, the error of a failed close stays when the rest of the po
   expect(toast.list()).toMatchObject([{ tone: "error" }]);
 });
 
+test.each(["after", "before"])(
+  "on MetaTrader 4, the error of a failed close stays if another program closed a part just %s the broker's answer",
+  async (when) => {
+    const [account] = BrokerStore.getState().connections as [Connection];
+    BrokerStore.getState().setConnections([{ ...account, platform: "mt4" }]);
+    render(<PositionsPanel />);
+    await settle();
+    const refusal = later<BridgeCallResult>();
+    answer = () => refusal.promise;
+    const refuse = () => refusal.settle({ ok: true, result: { success: false, error: "retcode_4108" } });
+    press("Schliessen");
+    await settle(100);
+    if (when === "after") refuse();
+    held = [held[1] as object, position("3", { volume: 0.5 })];
+    await settle(4000);
+    refuse();
+    await settle();
+    expect(toast.list()).toMatchObject([{ tone: "error" }]);
+  },
+);
+
 test.each(["by mouse", "by Enter"])(
   "after a press on ½ with the mouse and a partial close %s, accidental key presses can't close another part",
   async (way) => {

@@ -47,8 +47,18 @@ export const wholeOfRest = (
     (whole) =>
       (["connectionId", "symbol", "type", "openPrice"] as const).every((field) => whole[field] === row[field]) &&
       Number(whole.volume) > Number(row.volume) &&
-      !rows.some(({ connectionId, ticket }) => connectionId === whole.connectionId && ticket === whole.ticket),
+      !rows.some((listed) => isOfOneTicket(listed, whole)),
   );
+
+/** Returns the rest of `whole` if `rows` contains such a rest, and the `former` list doesn't. */
+export const restOf = (
+  whole: MtPosition,
+  former: readonly MtPosition[],
+  rows: readonly MtPosition[],
+): MtPosition | undefined =>
+  rows.find((row) => !former.some((known) => isOfOneTicket(known, row)) && wholeOfRest(row, [whole], rows));
+
+const isOfOneTicket = (a: MtPosition, b: MtPosition) => a.connectionId === b.connectionId && a.ticket === b.ticket;
 
 /** Replaces every invalid field by null, so that the position is still shown, and no component throws. */
 export function normalizeBridgePosition(

@@ -1,6 +1,11 @@
 import { isCurrent } from "../../../state/accounts/account-figures";
-import { accountNewsNow, changeMtPosition, followAccounts } from "../../../state/accounts/account-news";
-import { type MtPosition, ticketKey } from "../../../state/accounts/mt-position";
+import {
+  accountNewsNow,
+  changeMtPosition,
+  followAccounts,
+  openMtPositions,
+} from "../../../state/accounts/account-news";
+import { type MtPosition, restOf, ticketKey } from "../../../state/accounts/mt-position";
 import { LIST_LAG_MS } from "../../../state/server/list-lag";
 import { wait } from "../../../state/wait";
 import { steadyNow } from "../../../state/when";
@@ -23,7 +28,7 @@ import {
   notInList,
 } from "./mt-commands";
 import { mayBeClosing, OpenCommandsStore } from "./open-commands";
-import { markPartClosed, PartClosesStore, type PositionId } from "./part-closes";
+import { markPartClosed, type PositionId } from "./part-closes";
 import { commandName, sendCommand, sideName } from "./send-command";
 
 /** How the user asked to close a position. */
@@ -159,27 +164,28 @@ async function close(position: PositionId, press: ClosePress, what: PositionComm
     askFirst(panelId, { place, warning, command: commandName(aimOf(position, what)), onYes });
     return false;
   }
+  const correctOnceGone = correctionOf(position, panelId);
   const { result } = await wantedClose(position, panelId, what);
   const hasFailed = result === "refused" || result === "unsent";
-  if (hasFailed) correctOnceGone(position, panelId);
+  if (hasFailed) correctOnceGone();
   return !hasFailed;
 }
 
-/** Corrects the failure message if the position is closed after all, for example by its stop. */
-function correctOnceGone(position: PositionId, panelId: string): void {
-  if (mayHaveRest(position)) return;
-  const text = closedText(position);
-  correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
-    followAccounts(() => hasGone(position) && say(text)),
-  );
-}
-
 /**
- * Returns true if a part of the position was just closed on MetaTrader 4. If the ticket then disappears, the rest is
- * still open under a new ticket.
+ * Returns a function that corrects the failure message if the position is closed after all, for example by its stop.
+ * Call `correctionOf` before the close, while the position is still open. If only a part of the position was closed on
+ * MetaTrader 4, the ticket disappears, too, but the rest is still open under a new ticket.
  */
-export const mayHaveRest = (position: PositionId): boolean =>
-  isMt4(position) && PartClosesStore.getState().before.has(ticketKey(position.connectionId, position.ticket));
+function correctionOf(position: PositionId, panelId: string): () => void {
+  const text = closedText(position);
+  const whole = heldPosition(position);
+  const former = openMtPositions(accountNewsNow());
+  const isClosed = () => hasGone(position) && !(whole && restOf(whole, former, openMtPositions(accountNewsNow())));
+  return () =>
+    correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
+      followAccounts(() => isClosed() && say(text)),
+    );
+}
 
 const isMt4 = ({ connectionId }: PositionId): boolean => targetById(connectionId)?.platform === "mt4";
 
