@@ -234,6 +234,25 @@ test.each([
   },
 );
 
+test.each([[[2, 2, 1, 1]], [[2, 1, 1.5, 0.5]], [[1, 2, 0.5, 1.5]], [[2, 1, 0.1, 0.5]]])(
+  "on MetaTrader 4, the rests of two positions with the same price are both closed: lots %j",
+  async ([first, second, restOfFirst, restOfSecond]) => {
+    BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
+    const list = (volumes: Record<string, number | undefined>) => {
+      const all = Object.entries(volumes).map(([ticket, volume]) => ({ ticket, volume }));
+      const positions = all.map((each) => ({ ...each, symbol: "EURUSD", type: "buy", openPrice: 1.1 }));
+      pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
+    };
+    list({ 1: first, 2: second });
+    await ask();
+    const { tradeable } = openNow(accountNewsNow(), BrokerStore.getState().connections);
+    list({ 3: restOfFirst, 4: restOfSecond });
+    void closeAll(tradeable);
+    await vi.advanceTimersByTimeAsync(100);
+    expect([sent.sort(), told()]).toEqual([["3", "4"], ["2 position(s) closed."]]);
+  },
+);
+
 test("on MetaTrader 4, a position isn't reported as closed if another program has closed a part of it", async () => {
   BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
   const list = (ticket: string, volume: number) => {

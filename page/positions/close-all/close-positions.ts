@@ -1,7 +1,7 @@
 import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
 import { accountNewsNow, followAccounts, openMtPositions } from "../../state/accounts/account-news";
-import { restOf, ticketKey } from "../../state/accounts/mt-position";
+import { type MtPosition, restOf, ticketKey } from "../../state/accounts/mt-position";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
@@ -38,8 +38,9 @@ export async function closePositionsBulk(positions: readonly CloseAllPosition[],
   leaveAccounts();
   outcomes.clear();
   isClosing = true;
-  await Promise.all(positions.map((position) => closeOne(position, positions, note)));
-  findGone(positions, note);
+  const known: MtPosition[] = [...positions];
+  await Promise.all(positions.map((position) => closeOne(position, known, note)));
+  findGone(known, note);
   isClosing = false;
   tell([...outcomes.values()]);
 }
@@ -73,13 +74,15 @@ function noteFor(tell: Tell): Note {
   };
 }
 
-/** `all` contains all positions that the question has shown. */
-async function closeOne(asked: CloseAllPosition, all: readonly CloseAllPosition[], note: Note): Promise<void> {
+/** `known` contains all positions that the question has shown, and the rests of those that were partly closed since. */
+async function closeOne(asked: CloseAllPosition, known: MtPosition[], note: Note): Promise<void> {
   const account = asked.connectionId;
   const pressedAt = steadyNow();
   await partClosed({ account, ticket: asked.ticket });
   // If MetaTrader 4 has closed a part of the position, the rest has a new ticket.
-  const ticket = restOf(asked, all, openMtPositions(accountNewsNow()))?.ticket ?? asked.ticket;
+  const rest = restOf(asked, known, openMtPositions(accountNewsNow()));
+  if (rest) known.push(rest);
+  const ticket = rest?.ticket ?? asked.ticket;
   const position = { ...asked, ticket };
   const one = { position, account: nameOfAccount(account, account) };
   const noteResult = (result: ClosedPosition["result"], message: string, isRelayed = false) =>
@@ -124,17 +127,17 @@ const LISTED_MS = 10_000;
 /**
  * Changes a position's outcome from "refused" to "gone" if the position is missing in the account's next lists. A
  * broker also refuses a close if the position was already closed elsewhere. But if MetaTrader 4 has closed only a part of
- * the position, the rest is still open under a new ticket. `all` contains all positions that the question has shown.
+ * the position, the rest is still open under a new ticket. For `known`, see `closeOne`.
  */
-function findGone(all: readonly CloseAllPosition[], note: Note): void {
+function findGone(known: readonly MtPosition[], note: Note): void {
   if (![...outcomes.values()].some(({ result }) => result === "refused")) return;
   const leave = followAccounts(({ positions, now }) => {
     for (const outcome of outcomes.values()) {
       const { connectionId, ticket } = outcome.position;
       const account = positions.get(connectionId);
       if (outcome.result !== "refused" || !account || !isCurrent(account.receivedAt, now)) continue;
-      const asked = all.find((position) => position.connectionId === connectionId && position.ticket === ticket);
-      const isOpen = account.rows.some((row) => row.ticket === ticket) || (asked && restOf(asked, all, account.rows));
+      const asked = known.find((position) => position.connectionId === connectionId && position.ticket === ticket);
+      const isOpen = account.rows.some((row) => row.ticket === ticket) || (asked && restOf(asked, known, account.rows));
       if (!isOpen) note({ ...outcome, result: "gone", message: "" });
     }
   });
