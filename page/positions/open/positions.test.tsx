@@ -425,6 +425,22 @@ test.each(["after", "before"])(
   },
 );
 
+test("on MetaTrader 4, a close without an answer doesn't count as carried out while a rest is open", async () => {
+  const [account] = BrokerStore.getState().connections as [Connection];
+  BrokerStore.getState().setConnections([{ ...account, platform: "mt4" }]);
+  render(<PositionsPanel />);
+  await settle();
+  answer = () => ({ ok: false, error: "RPC timeout: method=trade" });
+  press("Schliessen");
+  await settle();
+  held = [held[1] as object, position("3", { volume: 0.5 })];
+  await settle(4000);
+  expect(toast.list()).toMatchObject([{ tone: "error" }]);
+  held = [held[0] as object];
+  await settle(4000);
+  expect(toast.list()).toMatchObject([{ tone: "success" }]);
+});
+
 test.each(["by mouse", "by Enter"])(
   "after a press on ½ with the mouse and a partial close %s, accidental key presses can't close another part",
   async (way) => {

@@ -11,6 +11,8 @@ export interface SentCommand {
   /** In lots: the size of the order, of the part to close, or of the position. */
   size: number;
   ticket?: string;
+  /** The entry price of the position. Only set if the command is for a position. */
+  openPrice?: number | null | undefined;
   /** The new price of a stop or target. Only set for the action "modify". */
   level?: { kind: "sl" | "tp"; price: number };
   /**
@@ -57,7 +59,10 @@ export function foundIn(
 ): Learned | undefined {
   const { action, ticket, level, size } = sent;
   const position = rows.find((row) => row.ticket === ticket);
-  if (ticket !== undefined && !position) return action === "close" && !isPartly ? { ran: true } : null;
+  if (ticket !== undefined && !position) {
+    if (action !== "close" || isPartly) return null;
+    return hasRest(sent, rows) ? undefined : { ran: true };
+  }
   const lots = changedLots(sent, rows);
   if (isPartly) {
     const filled = others === 0 && lots.find((each) => each > 0 && each < size);
@@ -72,6 +77,16 @@ export function foundIn(
 
 /** Smaller than any broker's smallest lot step, but larger than rounding errors. */
 const LEAST_LOTS = 1e-6;
+
+/**
+ * Returns true if a part of the position was closed on MetaTrader 4. The position's ticket is then gone, but the rest is
+ * open under a new ticket.
+ */
+const hasRest = ({ before, symbol, side, size, openPrice }: SentCommand, rows: readonly MtPosition[]): boolean =>
+  rows.some((row) => {
+    const isOfPosition = row.symbol === symbol && row.type === side && row.openPrice === openPrice;
+    return isOfPosition && Number(row.volume) < size && !Object.hasOwn(before ?? {}, row.ticket ?? "");
+  });
 
 /** Returns by how many lots each position has changed: how much an order has added, or how much a close has removed. */
 function changedLots({ before, symbol, side, ticket }: SentCommand, rows: readonly MtPosition[]): number[] {

@@ -226,12 +226,13 @@ function aimOf(
   position: PositionId,
   { action, level, size }: Pick<PositionCommand, "action" | "level" | "size">,
 ): Omit<SentCommand, "before"> {
-  const { symbol, type, volume } = heldPosition(position) ?? {};
+  const { symbol, type, volume, openPrice } = heldPosition(position) ?? {};
   return {
     action,
     ...(level && { level }),
     account: position.connectionId,
     ticket: position.ticket,
+    openPrice,
     symbol: symbol ?? "",
     side: type ?? "",
     size: size ?? volume ?? 0,
