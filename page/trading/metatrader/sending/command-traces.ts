@@ -37,8 +37,8 @@ export interface Traced {
    */
   others: number;
   /**
-   * The total lots of the orders for the same symbol and side, but with other sizes, that were carried out later. On a
-   * netting account, these orders can change the position by exactly the lots of `sent`.
+   * The total lots of the orders for the same symbol and side, but with other sizes, whose results `sent.before` doesn't
+   * contain. On a netting account, these orders can change the position by exactly the lots of `sent`.
    */
   otherLots?: number | undefined;
   /** True if the command was carried out only in part. Only the account's positions show how much was done. */

@@ -458,6 +458,19 @@ describe("on a netting account, where all commands change one position", () => {
     expect(news()).toEqual([]);
   });
 
+  test("the late result of the order before isn't taken for that of a lost order", async () => {
+    const other = { ticket: "9", symbol: "GBPUSD" };
+    push({ ticket: "1", type: "sell", volume: 0.2 }, other);
+    answer = DONE;
+    await order("before", "buy", 0.3);
+    await vi.advanceTimersByTimeAsync(10);
+    answer = LOST;
+    await order("lost", "buy", 0.1);
+    await vi.advanceTimersByTimeAsync(1000);
+    push({ ticket: "2" }, other);
+    expect(news()).toEqual([]);
+  });
+
   test("orders that cancel each other out aren't reported as not carried out after the bridge has ended", async () => {
     push();
     answer = LOST;

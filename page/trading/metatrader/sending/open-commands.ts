@@ -117,7 +117,7 @@ function adjustedFor({ sent: done, at }: OpenCommand, open: OpenCommand): OpenCo
   }
   if (done.action === "order" && sent.action === "order" && done.side === sent.side) {
     if (done.size === sent.size) return { ...open, others: open.others + 1 };
-    return at >= open.at ? { ...open, otherLots: (open.otherLots ?? 0) + done.size } : open;
+    return { ...open, otherLots: (open.otherLots ?? 0) + done.size };
   }
   // If one of the two commands is a partial close, the positions' new sizes don't show which command led to them. So
   // forget the earlier sizes.
