@@ -90,6 +90,22 @@ test("if free text isn't allowed, the picker accepts only listed names, and uses
   expect(screen.queryByRole("textbox")).toBeNull();
 });
 
+test("Enter chooses the only symbol that the search finds, and none if the search finds several", async () => {
+  answers.set("First", async () => listOf("DAX40", "EURUSD.r", "EURGBP"));
+  answers.set("Second", async () => listOf("DAX40"));
+  const onSelect = vi.fn();
+  show({ onSelect, allowFreeText: false });
+  for (const text of ["eur", "dax", "eurusd"]) {
+    if (!screen.queryByRole("textbox")) await toggle();
+    type(text);
+    enter();
+  }
+  expect(onSelect.mock.calls.flat()).toMatchObject([
+    { connectionId: "First", symbol: "DAX40" },
+    { connectionId: "First", symbol: "EURUSD.r" },
+  ]);
+});
+
 test("a pair is found in every common spelling", async () => {
   answers.set("First", async () => listOf("EURUSD.r", "BTCUSD", "GBPUSD"));
   show();

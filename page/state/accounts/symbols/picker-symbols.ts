@@ -65,7 +65,10 @@ export function filterPickerSymbols(
   });
 }
 
-/** Returns the first symbol with exactly this name. The connections are searched in their order. */
+/**
+ * Returns the symbol with exactly this name, otherwise the only symbol that the search finds. If several connections
+ * have the symbol, the first one is used.
+ */
 export function findPickerSymbol(
   connections: readonly Connection[],
   lists: SymbolLists,
@@ -75,7 +78,10 @@ export function findPickerSymbol(
     const symbol = lists.get(connection.id)?.find(({ name }) => name.toUpperCase() === query);
     if (symbol) return pickOf(connection, symbol);
   }
-  return null;
+  const [first, ...others] = filterPickerSymbols(connections, lists, query).flatMap(({ connection, rows }) =>
+    rows.map((symbol) => pickOf(connection, symbol)),
+  );
+  return first && others.every(({ symbol }) => symbol === first.symbol) ? first : null;
 }
 
 export const pickOf = ({ id, label, platform }: Connection, { name }: BrokerSymbol): SymbolPick => ({
