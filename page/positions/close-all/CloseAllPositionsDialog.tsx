@@ -15,6 +15,7 @@ import {
   closeAll,
   exchangesText,
   hiddenText,
+  namesByAccount,
   putAway,
   silentText,
   unclearText,
@@ -81,6 +82,7 @@ function Question() {
         <dl className={styles.figures}>
           <dt>{t("closeAll.count")}</dt>
           <dd>{tradeable.length}</dd>
+          <dd className={styles.names}>{namesByAccount(tradeable).join("\n")}</dd>
           <dt>{t("closeAll.openPnl")}</dt>
           <dd>
             <ProfitSums rows={tradeable} missing={[]} />

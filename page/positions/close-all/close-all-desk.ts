@@ -88,13 +88,13 @@ const tellResult = (closed: readonly ClosedPosition[]): void => show(resultOf(cl
 export const silentText = (ids: readonly string[]): string =>
   t("closeAll.silent", { accounts: ids.map(nameOf).join(", ") });
 
+/** Returns a text for each account with its positions, such as "EURUSD, 2 × XAUUSD · Nordwind". */
+export const namesByAccount = (positions: readonly CloseAllPosition[]): string[] =>
+  namedTogether(positions.map((position) => ({ position, account: nameOf(position.connectionId), message: "" })));
+
 /** Returns a warning that names the positions which an earlier command may still be closing. */
 export const unclearText = (positions: readonly CloseAllPosition[]): string =>
-  t("closeAll.mayBeClosing", {
-    positions: namedTogether(
-      positions.map((position) => ({ position, account: nameOf(position.connectionId), message: "" })),
-    ).join("; "),
-  });
+  t("closeAll.mayBeClosing", { positions: namesByAccount(positions).join("; ") });
 
 /** Returns a warning about the positions that the list of positions doesn't show, or null if the list shows them all. */
 export function hiddenText(positions: readonly CloseAllPosition[]): string | null {

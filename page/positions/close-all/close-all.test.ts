@@ -1,3 +1,5 @@
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { createElement } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BridgeCallResult, BridgePositionsEvent, MtTradeCommand } from "../../../src/page-api/types";
 import { ChartPositionsFilterStore } from "../../chart/positions-filter-store";
@@ -12,6 +14,7 @@ import { setLanguage } from "../../texts";
 import { CommandsStore, whileFree } from "../../trading/commands/running-commands";
 import { OpenCommandsStore } from "../../trading/metatrader/sending/open-commands";
 import { toast } from "../../ui";
+import { CloseAllPositionsDialog } from "./CloseAllPositionsDialog";
 import { askToCloseAll, CloseAllStore, closeAll, hiddenText } from "./close-all-desk";
 import { openNow } from "./open-now";
 
@@ -80,6 +83,7 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(10);
 });
 afterEach(() => {
+  cleanup();
   stop();
   CloseAllStore.setState(CloseAllStore.getInitialState());
   setBridgeDataEnabled(false);
@@ -113,6 +117,15 @@ test("the positions of all accounts are closed once each, and only after the que
   await confirm();
   expect(sent.sort()).toEqual(["1", "2", "3"]);
   expect(told()).toEqual(["3 position(s) closed. · via server"]);
+});
+
+test("the question says which positions of which accounts will be closed", async () => {
+  push("1", "2");
+  office = held("3");
+  render(createElement(CloseAllPositionsDialog));
+  await act(ask);
+  const figures = screen.getAllByRole("definition").map(({ textContent }) => textContent);
+  expect(figures.slice(0, -1)).toEqual(["3", "S3 · Office\nS1, S2 · Home"]);
 });
 
 test("the question names the accounts that the list of positions hides, for the list's link group", () => {
