@@ -38,7 +38,7 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
  */
 function showFirstSymbol(active: Connection): void {
   const { symbols, connections, symbolsByConnection } = BrokerStore.getState();
-  // The first coin of an exchange's list is one that nobody knows, and has no chart.
+  // An exchange's list begins with a coin that has no chart.
   const usual = active.platform === "crypto" ? sameMarketIn(symbols, "BTCUSD") : undefined;
   const first = usual ?? symbols.find(({ visible }) => visible === true) ?? symbols[0];
   if (!first) return;
