@@ -34,7 +34,8 @@ const storage = {
 };
 
 test("after New Year, charts still have their candles from before the holidays", async () => {
-  const { page } = await launch({ now: at("2027-01-04T15:02"), alwaysOpen: false, storage });
+  // The labels of a busy user's alerts would cover the left edge of the charts, where the test reads the time.
+  const { page } = await launch({ now: at("2027-01-04T15:02"), alwaysOpen: false, full: false, storage });
   await page.setViewportSize({ width: 1480, height: HEIGHT * CHARTS.length + 100 });
   // Note for each chart the time of the candle under the pointer.
   await page.evaluate(() => {
