@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { launch } from "./harness";
-import { LOCAL, openTicket, REMOTE } from "./order-ticket";
+import { accountState, LOCAL, openTicket, REMOTE } from "./order-ticket";
 import type { Terminal } from "./terminal";
 import { typeInto } from "./type-into";
 
@@ -31,7 +31,9 @@ test("an order that wasn't executed is reported as such, and until then the next
   await ticket.getByText(/Buy 0\.30 EURUSD · Nordwind Markets.*: Timeout — keine Bestätigung/).waitFor();
   world.bridges.faults.silentMethod = null;
   await page.waitForTimeout(ONE_PRESS);
-  // On a busy computer, the next bridge program starts late, and there is no price until then.
+  // On a busy computer, the next bridge program starts late. Until then, the button may still be enabled, but the account
+  // gets no order.
+  await expect.poll(() => accountState(terminal)).toBe("connected");
   await expect.poll(() => buy.isEnabled()).toBe(true);
   await terminal.shell.clickMenu("trade.quickBuy");
   await ticket.getByText(/Die erste Order läuft vielleicht noch: Buy 0\.30 EURUSD/).waitFor();
