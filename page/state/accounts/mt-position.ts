@@ -54,14 +54,17 @@ export const wholeOfRest = (
  * Returns the rest of `whole` if `rows` contains such a rest, and the `former` list doesn't. If there are several, returns
  * the largest one. So if parts of two positions with the same price were closed, the smaller rest is left for the other.
  */
-export const restOf = (
+export function restOf(
   whole: MtPosition,
   former: readonly MtPosition[],
   rows: readonly MtPosition[],
-): MtPosition | undefined =>
-  rows
+): MtPosition | undefined {
+  // Return early, because "Close all" calls this function for each of many positions.
+  if (rows.some((row) => isOfOneTicket(row, whole))) return undefined;
+  return rows
     .filter((row) => !former.some((known) => isOfOneTicket(known, row)) && wholeOfRest(row, [whole], rows))
     .sort((a, b) => Number(b.volume) - Number(a.volume))[0];
+}
 
 const isOfOneTicket = (a: MtPosition, b: MtPosition) => a.connectionId === b.connectionId && a.ticket === b.ticket;
 
