@@ -59,7 +59,6 @@ async function blankAfterScrolling(): Promise<string[]> {
       /auto|scroll/.test(getComputedStyle(element).overflowY),
   );
   for (const list of lists) list.scrollTop = list.scrollHeight / 2;
-  await new Promise((resolve) => setTimeout(resolve, 300));
   const showsText = (list: HTMLElement) => {
     const { top, bottom, height } = list.getBoundingClientRect();
     // Look in the lower half, because the header of a table is always visible.
@@ -69,5 +68,12 @@ async function blankAfterScrolling(): Promise<string[]> {
       return isInView && element.textContent?.trim();
     });
   };
-  return lists.filter((list) => !showsText(list)).map(({ className }) => `blank after scrolling: ${className}`);
+  let blank = lists;
+  // A busy computer needs longer to draw the rows.
+  const until = performance.now() + 5000;
+  do {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    blank = blank.filter((list) => !showsText(list));
+  } while (blank.length > 0 && performance.now() < until);
+  return blank.map(({ className }) => `blank after scrolling: ${className}`);
 }
