@@ -40,7 +40,7 @@ afterEach(() => {
 
 const settle = () => act(() => vi.advanceTimersByTimeAsync(10));
 const show = (props: Partial<SymbolPickerProps> = {}) =>
-  render(<SymbolPicker value="XAUUSD" onSelect={() => {}} {...props} />);
+  render(<SymbolPicker value="XAUUSD" accountId={null} onSelect={() => {}} {...props} />);
 const toggle = async () => {
   fireEvent.click(screen.getByRole("button", { name: "XAUUSD" }));
   await settle();
@@ -103,6 +103,25 @@ test("Enter chooses the only symbol that the search finds, and none if the searc
   expect(onSelect.mock.calls.flat()).toMatchObject([
     { connectionId: "First", symbol: "DAX40" },
     { connectionId: "First", symbol: "EURUSD.r" },
+  ]);
+});
+
+test("Enter stays at the account that the user trades with, even if another account has the same symbol", async () => {
+  answers.set("First", async () => listOf("DAX40", "EURUSD", "GOLD", "GOLDmicro"));
+  answers.set("Second", async () => listOf("DAX40", "EURUSD.m", "XAUUSD"));
+  const onSelect = vi.fn();
+  show({ onSelect, allowFreeText: false, accountId: "Second" });
+  for (const text of ["dax", "dax40", "eurusd", "gold", "goldmicro"]) {
+    await toggle();
+    type(text);
+    enter();
+  }
+  expect(onSelect.mock.calls.flat()).toMatchObject([
+    { connectionId: "Second", symbol: "DAX40" },
+    { connectionId: "Second", symbol: "DAX40" },
+    { connectionId: "Second", symbol: "EURUSD.m" },
+    { connectionId: "Second", symbol: "XAUUSD" },
+    { connectionId: "First", symbol: "GOLDmicro" },
   ]);
 });
 

@@ -19,6 +19,8 @@ import styles from "./SymbolPicker.module.css";
 
 export interface SymbolPickerProps {
   value: string;
+  /** The account that the user trades with. Enter chooses a symbol of this account if possible. */
+  accountId: string | null;
   onSelect: (pick: SymbolPick) => void;
   /** Called with the typed name in upper case, even if no list contains it. */
   onSelectFree?: (symbol: string) => void;
@@ -27,7 +29,8 @@ export interface SymbolPickerProps {
 }
 
 /** Lets the user choose a symbol and its account, from the lists of all connected accounts and exchanges. */
-export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = true, className }: SymbolPickerProps) {
+export function SymbolPicker(props: SymbolPickerProps) {
+  const { value, accountId, onSelect, onSelectFree, allowFreeText = true, className } = props;
   const t = useT();
   const [open, setOpen] = useState(false);
   const [search, setSearch] = useState("");
@@ -45,7 +48,7 @@ export function SymbolPicker({ value, onSelect, onSelectFree, allowFreeText = tr
   };
   const takeTyped = () => {
     if (query && !allowFreeText) {
-      const found = findPickerSymbol(connections, lists, query);
+      const found = findPickerSymbol(connections, lists, query, accountId);
       if (found) pick(found);
       return;
     }

@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChartNoticeContext } from "../../controls/chart-notice-context";
 import { resolveChartSource } from "../../feeds/chart-data/chart-source";
@@ -6,6 +6,7 @@ import { ServerAccountsStore } from "../../state/accounts/accounts-known";
 import { BrokerStore } from "../../state/accounts/broker-store";
 import { setCryptoCatalogue } from "../../state/accounts/symbols/crypto-catalogue";
 import { placeholderSymbol } from "../../state/accounts/symbols/read-symbols";
+import { installHost } from "../../state/test-host";
 import { TradeSourceStore } from "../../state/trade-route/trade-source-store";
 import type { Connection } from "../../state/types";
 import { onEvent } from "../../state/window-events";
@@ -117,6 +118,31 @@ test("the header offers to switch to the account's name for the symbol", () => {
   render(<ChartHeader chart={chartOf({ setSymbol }, source)} />);
   fireEvent.click(screen.getByText(t("chart.accountSymbolHint", { sym: "XAUUSD.m" })));
   expect(setSymbol).toHaveBeenCalledWith("XAUUSD.m");
+});
+
+test.each([
+  ["chart-main", "First"],
+  ["chart-2", "Second"],
+])("in %s, Enter chooses a symbol of the account that its link group trades with", async (panelId, expected) => {
+  const accounts = ["First", "Second"].map((id) => ({ id, platform: "mt5", label: id, state: "connected" }));
+  installHost({
+    bridge: {
+      getStatus: async () => ({ connections: accounts }) as never,
+      symbols: async () => ({ ok: true, result: { symbols: [placeholderSymbol("DAX40")], truncated: false } }),
+    },
+  });
+  BrokerStore.getState().setActiveBroker(accounts[0] as Connection);
+  const setSymbol = vi.fn();
+  const { overlay } = chartOf({});
+  render(
+    <ChartHeader chart={chartOf({ setSymbol, overlay: { ...overlay, panelId } }, { viewConnectionId: "Second" })} />,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "XAUUSD" }));
+  await waitFor(() => expect(screen.getAllByText("DAX40")).toHaveLength(2));
+  const search = screen.getByRole("textbox");
+  fireEvent.change(search, { target: { value: "dax40" } });
+  fireEvent.keyDown(search, { key: "Enter" });
+  expect(setSymbol).toHaveBeenCalledWith("DAX40", expect.objectContaining({ connectionId: expected }));
 });
 
 test.each([

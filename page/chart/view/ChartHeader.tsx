@@ -16,6 +16,7 @@ import { useActiveBroker } from "../../state/accounts/broker-store";
 import { type MagnetMode, SettingsStore } from "../../state/settings-store";
 import { useTradeTarget } from "../../state/trade-route/trade-target";
 import { sendEvent } from "../../state/window-events";
+import { usePlace } from "../../state/workspace/panel-links";
 import { useT } from "../../texts";
 import { Badge, Button, Cut, CutName, IconButton, Popover, Select } from "../../ui";
 import { CHART_KINDS, ChartPrefsStore } from "../chart-prefs-store";
@@ -133,13 +134,17 @@ function LookControls({ chart }: Props) {
   );
 }
 
-function SymbolChoice({ chart: { overlay, setSymbol } }: Props) {
+function SymbolChoice({ chart: { overlay, setSymbol, source } }: Props) {
   const t = useT();
-  const { symbol } = overlay;
-  if (useActiveBroker())
+  const { symbol, panelId } = overlay;
+  const active = useActiveBroker();
+  // The active account is that of the main order ticket. Another link group can have a ticket with another account.
+  const isLinked = usePlace(panelId) === usePlace("trade");
+  if (active)
     return (
       <SymbolPicker
         value={symbol}
+        accountId={(isLinked ? null : source.viewConnectionId) ?? active.id}
         allowFreeText={false}
         onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
       />

@@ -120,6 +120,9 @@ export const listedName = (typed: string): string =>
     .replace(/(?<=\w)[ /-]/g, "")
     .replace(/(?<=\w)USDT$/, "USD");
 
+/** Returns true for XAUUSD and GOLD, but not for GOLDmicro or XAUUSD.m, which can be special products. */
+export const isUsualName = (name: string): boolean => MARKETS.has(name) || instrumentOf(name).own === name;
+
 /** Returns true if both names mean the same market. Orders must still use the exact name from the account's list. */
 export const isSameMarket = (one: string, other: string): boolean => instrumentOf(one).own === instrumentOf(other).own;
 

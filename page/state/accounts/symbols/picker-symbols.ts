@@ -1,7 +1,8 @@
 import type { BrokerSymbol, Connection, SymbolBinding } from "../../types";
 import { loadConnections } from "../connections";
-import { listedName } from "./instrument";
+import { instrumentOf, isUsualName, listedName } from "./instrument";
 import { loadSymbols } from "./symbol-lists";
+import { sameMarketIn } from "./symbol-records";
 import { wellKnownDescription } from "./well-known-description";
 
 /** The maximum number of rows for each connection. */
@@ -67,18 +68,27 @@ export function filterPickerSymbols(
 
 /**
  * Returns the symbol with exactly this name, otherwise the only symbol that the search finds. If several connections
- * have the symbol, the first one is used.
+ * have the symbol, the one with `accountId` is used, and otherwise the first one. `accountId` is the account that the
+ * user trades with. Without it, the next order could go to an account that the user doesn't expect.
  */
 export function findPickerSymbol(
   connections: readonly Connection[],
   lists: SymbolLists,
   query: string,
+  accountId: string | null,
 ): SymbolPick | null {
-  for (const connection of connections) {
-    const symbol = lists.get(connection.id)?.find(({ name }) => name.toUpperCase() === query);
+  // Some exchanges also list gold and currencies, but a user with a MetaTrader account looks for them there.
+  const isCoin = [null, "coin"].includes(instrumentOf(query).kind);
+  const own = connections.find(({ id, platform }) => id === accountId && (isCoin || platform !== "crypto"));
+  const ordered = connections.toSorted((a, b) => Number(b === own) - Number(a === own));
+  for (const connection of ordered) {
+    const list = lists.get(connection.id) ?? [];
+    // The account may write GOLD as XAUUSD, or EURUSD as EURUSD.m, while another account has exactly this name.
+    const isUsual = connection === own && isUsualName(query);
+    const symbol = list.find(({ name }) => name.toUpperCase() === query) ?? (isUsual && sameMarketIn(list, query));
     if (symbol) return pickOf(connection, symbol);
   }
-  const [first, ...others] = filterPickerSymbols(connections, lists, query).flatMap(({ connection, rows }) =>
+  const [first, ...others] = filterPickerSymbols(ordered, lists, query).flatMap(({ connection, rows }) =>
     rows.map((symbol) => pickOf(connection, symbol)),
   );
   return first && others.every(({ symbol }) => symbol === first.symbol) ? first : null;

@@ -120,6 +120,7 @@ export function CryptoTradePanel({ panelId, connection, link, isHeld, onAskAgain
           <div className={ticket.halves}>
             <SymbolPicker
               value={symbol}
+              accountId={connection.id}
               allowFreeText={false}
               onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
             />

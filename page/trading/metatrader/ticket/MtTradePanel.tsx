@@ -114,6 +114,7 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
           <div className={styles.halves}>
             <SymbolPicker
               value={symbol}
+              accountId={connectionId}
               allowFreeText={!hasActiveBroker}
               onSelect={({ symbol: picked, ...account }) => setSymbol(picked, account)}
               onSelectFree={(typed) => setSymbol(typed, null)}
