@@ -169,6 +169,24 @@ test("if the user chooses an account that the ticket doesn't follow, a message o
   expect([active(), messages()]).toEqual(["far", []]);
 });
 
+test("the message also appears if the chosen account opens another symbol that the user trades on a third account", async () => {
+  await arrive(local("a"), local("b"), local("c"));
+  const { connections: listed, setActiveBroker, setBinding } = BrokerStore.getState();
+  for (const [symbol, connectionId] of [
+    ["XAUUSD", "a"],
+    ["EURUSD", "b"],
+  ] as const)
+    act(() => setBinding(symbol, { connectionId, broker: `Local ${connectionId}`, platform: "mt5" }));
+  await pass(100);
+  act(() => {
+    setActiveBroker(listed.find(({ id }) => id === "c") ?? null);
+    SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD");
+  });
+  await pass(100);
+  expect(active()).toBe("b");
+  expect(toast.list().map(({ text }) => text)).toEqual(["EURUSD wird auf Local b gehandelt."]);
+});
+
 test("the ticket uses no other account while that of the chart marked 'trade here' is disconnected", async () => {
   await arrive(local("a"), local("b"));
   const { setBinding } = BrokerStore.getState();

@@ -135,17 +135,18 @@ function useActiveBrokerFollowing(
 ): void {
   const activeBroker = BrokerStore((state) => state.activeBroker);
   const grund = BrokerStore((state) => state.activeBrokerGrund);
-  const followed = useRef<string | null>(null);
+  const activeId = useRef<string | null>(null);
   useEffect(() => {
     if (!isMainTradePanel(panelId)) return;
     const { connections, setActiveBrokerAuto } = BrokerStore.getState();
     const connection = connections.find(({ id }) => id === connectionId);
-    const last = followed.current;
-    followed.current = connectionId;
+    const lastId = activeId.current;
+    activeId.current = activeBroker?.id ?? null;
     if (connection && shouldFollowTradeChoice(connection.id, activeBroker?.id ?? null, grund)) {
-      // If the user has just chosen another account but the panel keeps its own, say so. Otherwise, the choice would
-      // seem to have no effect.
-      const isUndone = grund === "wahl" && activeBroker?.id !== connection.id && last === connection.id;
+      // If the user has just chosen another account but the panel uses the one that was chosen for the symbol, say so.
+      // Otherwise, the choice would seem to have no effect. Say nothing at the start, when there was no active broker.
+      const isChosen = grund === "wahl" && lastId !== null && lastId !== activeBroker?.id;
+      const isUndone = isChosen && activeBroker?.id !== connection.id;
       if (isUndone && activeBroker) tellAccountKept(panelId, symbol, connection, activeBroker);
       setActiveBrokerAuto(connection, "chart");
     } else if (activeBroker && shouldRevertChartChoice(connectionId, isLoading, grund))
