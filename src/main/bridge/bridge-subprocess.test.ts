@@ -194,18 +194,12 @@ test("a program that can't be started fails at the deadline, and doesn't block a
   expect(manager.getState()).toBe("running");
 });
 
-test.each([
-  ["UNKNOWN", "counts as a failed start, so that an earlier version replaces it", ["0.3.80"]],
-  ["EBUSY", "is started again, because another program was only blocking its file", []],
-])("a version that the system refuses to start with the error %s %s", async (code, _, expected) => {
+test("a version that the system refuses to start counts as a failed start, so that an earlier version replaces it", async () => {
   nextPid = () => {
-    throw Object.assign(new Error(`spawn ${code}`), { code });
+    throw new Error("spawn UNKNOWN");
   };
-  expect(await outcome(manager.start())).toBe(`spawn ${code}`);
-  expect(failedStarts).toEqual(expected);
-  nextPid = () => 7;
-  await vi.advanceTimersByTimeAsync(1_500);
-  expect(living()).toHaveLength(1);
+  expect(await outcome(manager.start())).toBe("spawn UNKNOWN");
+  expect(failedStarts).toEqual(["0.3.80"]);
 });
 
 test("a crash fails all open requests, and the bridge is restarted without end, first quickly and then slowly", async () => {

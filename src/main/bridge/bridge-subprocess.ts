@@ -249,10 +249,8 @@ export class BridgeSubprocessManager extends EventEmitter<BridgeEvents> {
     try {
       this._child = this._spawn(command, args, env);
     } catch (error) {
-      // Report the version first, so that the next start uses another version. But Windows also refuses to start a new
-      // file while a virus scanner blocks it. That says nothing about the version, so the next start tries it again.
-      const isBlocked = (error as NodeJS.ErrnoException).code === "EBUSY";
-      if (version && !isBlocked) this._options.noteFailedStart(version);
+      // Report the version first, so that the next start uses another version.
+      if (version) this._options.noteFailedStart(version);
       this._setState("error");
       this._log.error("bridge", "spawn threw:", messageOf(error));
       this._endStart(error as Error);
