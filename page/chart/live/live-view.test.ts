@@ -179,6 +179,8 @@ test("a visible price move is drawn at once, and a move of less than a pixel a l
   const drawn = () => (chart.candles.dataByIndex(LOADED - 1) as CandlestickData).close;
   const price = (close: number) => live.replaceNewest({ ...barAt(LOADED - 1), close });
   await pass(1000);
+  // After 30 seconds without a touch, prices are drawn less often. On a slow computer, this file takes longer.
+  window.dispatchEvent(new Event("pointermove"));
   price(1.5);
   await pass(0);
   expect(drawn()).toBe(1.5);
