@@ -36,11 +36,17 @@ test("a new user sees the tour once, and again on request", async () => {
   expect(await next.count()).toBe(0);
   await shell.clickMenu("help.tour");
   await next.waitFor();
-  // The tour asks the user to open this dialog. It must then go on, although it isn't part of the dialog.
+  await next.click();
+  await page.getByText(/^Weiter \(2/).click();
+  await page.getByText(/^Weiter \(3/).waitFor();
+  // The tour asks the user to open these dialogs. They must work, and the tour must go on outside of them.
+  await page.keyboard.press("Control+l");
+  await page.getByRole("dialog").getByRole("button", { name: "Schliessen" }).click();
   await shell.clickMenu("broker.connect");
-  await page.getByRole("dialog").waitFor();
-  await page.getByText(/^Weiter \(1/).click();
-  await page.getByText(/^Weiter \(2/).waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Desktop-Broker verbinden" }).click();
+  await page.getByRole("dialog", { name: "Desktop-Broker einrichten" }).waitFor();
+  await page.getByText(/^Weiter \(3/).click();
+  await page.getByText(/^Weiter \(4/).waitFor();
   await page.keyboard.press("Escape");
   await page.getByText(/^Weiter \(/).waitFor({ state: "detached" });
 
