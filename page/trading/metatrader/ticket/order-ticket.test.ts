@@ -48,6 +48,22 @@ test.each([
   },
 );
 
+test.each([
+  ["sell", 1.1, "30"],
+  ["buy", 150, "30"],
+  ["buy", 2630, "262"],
+] as const)(
+  "to %s at %d with a stop at %s, which lacks a digit or is meant in pips, sends no order",
+  (side, price, sl) => {
+    const prices = { ...TICKET.prices, quote: { bid: price, ask: price } };
+    const order = (form: object) =>
+      checkOrder(side, { ...TICKET, ...CLASSIC, prices, form: { ...TICKET.form, ...form } });
+    expect(order({ sl })).toEqual({ fault: "trade.feedbackSlTooFar" });
+    const far = side === "buy" ? price / 2 : price * 2;
+    expect(order({ sl: String(far) })).toEqual({ volume: 0.1, sl: far, tp: null });
+  },
+);
+
 test("a target within the spread would close the position with a loss, so no order is sent", () => {
   const buy = (tp: string) => checkOrder("buy", { ...TICKET, ...CLASSIC, form: { ...TICKET.form, tp } });
   expect(buy("1.10015")).toEqual({ fault: "trade.feedbackTpSideBuy" });

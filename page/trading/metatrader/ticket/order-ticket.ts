@@ -83,8 +83,15 @@ export function draftText(text: string, grid: PriceGrid): string {
 }
 
 /**
+ * A stop below a quarter of the price, or above four times the price, is a typing error: a digit is missing, or 30 pips
+ * stand in the field for a price. The position would be without a real stop.
+ */
+const FARTHEST_STOP = 4;
+
+/**
  * Returns the text key of the error if the stop or target is on the wrong side of the price, or if the stop is too
- * close to the price. A target within the spread is on the wrong side, because the position would close with a loss.
+ * close to the price or too far away. A target within the spread is on the wrong side, because the position would close
+ * with a loss.
  */
 export function levelFault(
   level: "sl" | "tp",
@@ -95,8 +102,11 @@ export function levelFault(
 ): string | null {
   if (price === null || !quote) return null;
   const market = level === "sl" ? midOf(quote) : fillPrice(direction, quote);
-  if (isOnItsSide(level, direction === "long", price, market))
-    return level === "sl" && isReached(direction, price, quote, terms) ? "trade.risk2.slAtMarket" : null;
+  if (isOnItsSide(level, direction === "long", price, market)) {
+    if (level === "tp") return null;
+    if (Math.max(price / market, market / price) > FARTHEST_STOP) return "trade.feedbackSlTooFar";
+    return isReached(direction, price, quote, terms) ? "trade.risk2.slAtMarket" : null;
+  }
   return `trade.feedback${level === "sl" ? "Sl" : "Tp"}Side${direction === "long" ? "Buy" : "Sell"}`;
 }
 
