@@ -1,19 +1,19 @@
 import { isRecord } from "../../../src/page-api/is-record";
 import type { CryptoMarket } from "../../state/accounts/symbols/crypto-catalogue";
+import type { TimeframeCode } from "../../state/prices/timeframes";
 import { bitgetSymbolOf, entryIn } from "../catalogue";
 import { BITGET_REST_BASE } from "../endpoints";
 import type { BitgetMarket } from "../market-types";
 
-const GRANULARITIES: Readonly<Record<BitgetMarket, Readonly<Record<string, string>>>> = {
-  spot: { M1: "1min", M5: "5min", M15: "15min", M30: "30min", H1: "1h", H4: "4h" },
-  "usdt-futures": { M1: "1m", M5: "5m", M15: "15m", M30: "30m", H1: "1H", H4: "4H" },
-};
 /** With these codes, days, weeks and months begin at midnight UTC, as the terminal's own bars do. */
-const LONG_GRANULARITIES: Readonly<Record<string, string>> = { D1: "1Dutc", W1: "1Wutc", MN: "1Mutc" };
+const LONG = { D1: "1Dutc", W1: "1Wutc", MN: "1Mutc" };
+const GRANULARITIES: Readonly<Record<BitgetMarket, Readonly<Record<TimeframeCode, string>>>> = {
+  spot: { M1: "1min", M5: "5min", M15: "15min", M30: "30min", H1: "1h", H4: "4h", ...LONG },
+  "usdt-futures": { M1: "1m", M5: "5m", M15: "15m", M30: "30m", H1: "1H", H4: "4H", ...LONG },
+};
 
 export function bitgetGranularity(timeframe: string, market: string = "spot"): string | null {
-  if (!isBitgetMarket(market)) return null;
-  return entryIn(GRANULARITIES[market], timeframe) ?? entryIn(LONG_GRANULARITIES, timeframe);
+  return isBitgetMarket(market) ? entryIn(GRANULARITIES[market], timeframe) : null;
 }
 
 export const isBitgetMarket = (market: unknown): market is BitgetMarket =>

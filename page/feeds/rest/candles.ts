@@ -1,6 +1,6 @@
 import { notePublicPrices } from "../../state/accounts/symbols/price-digits";
 import { isPositive } from "../../state/numbers";
-import { barBucket } from "../../state/prices/timeframes";
+import { barBucket, type TimeframeCode } from "../../state/prices/timeframes";
 import { apiClient } from "../../state/server/api-client";
 import type { Candle } from "../../state/types";
 import { BINANCE_REST_SYMBOLS, BITGET_REST_SYMBOLS, entryIn, OANDA_REST_INSTRUMENTS, venueIdOf } from "../catalogue";
@@ -13,7 +13,7 @@ import { serverBars } from "./server-bars";
 
 export type CandleSource = "bitget" | "binance" | "oanda";
 
-export const BINANCE_REST_INTERVALS: Readonly<Record<string, string>> = {
+export const BINANCE_REST_INTERVALS: Readonly<Record<TimeframeCode, string>> = {
   M1: "1m",
   M5: "5m",
   M15: "15m",
@@ -24,7 +24,7 @@ export const BINANCE_REST_INTERVALS: Readonly<Record<string, string>> = {
   W1: "1w",
   MN: "1M",
 };
-const OANDA_GRANULARITIES: Readonly<Record<string, string>> = {
+const OANDA_GRANULARITIES: Readonly<Record<TimeframeCode, string>> = {
   M1: "M1",
   M5: "M5",
   M15: "M15",
