@@ -266,6 +266,20 @@ test.each([[[2, 2, 1, 1]], [[2, 1, 1.5, 0.5]], [[1, 2, 0.5, 1.5]], [[2, 1, 0.1, 
   },
 );
 
+test("on MetaTrader 5, a new position with the same price isn't taken for the rest of a closed one", async () => {
+  const list = (ticket: string, volume: number) => {
+    const positions = [{ ticket, symbol: "EURUSD", type: "buy", volume, openPrice: 1.1 }];
+    pushes.send({ connection_id: "Home", positions } as unknown as BridgePositionsEvent);
+  };
+  list("1", 2);
+  await ask();
+  const { tradeable } = openNow(accountNewsNow(), BrokerStore.getState().connections);
+  list("3", 1);
+  void closeAll(tradeable);
+  await vi.advanceTimersByTimeAsync(100);
+  expect([sent, told()]).toEqual([[], ["0/1 closed\nAlready closed before: EURUSD · Home"]]);
+});
+
 test("on MetaTrader 4, a position isn't reported as closed if another program has closed a part of it", async () => {
   BrokerStore.getState().setConnections([{ ...HOME, platform: "mt4" }]);
   const list = (ticket: string, volume: number) => {

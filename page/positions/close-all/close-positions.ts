@@ -1,7 +1,7 @@
 import { isCurrent } from "../../state/accounts/account-figures";
 import { nameOfAccount } from "../../state/accounts/account-name";
-import { accountNewsNow, followAccounts, openMtPositions } from "../../state/accounts/account-news";
-import { type MtPosition, restOf, ticketKey } from "../../state/accounts/mt-position";
+import { followAccounts } from "../../state/accounts/account-news";
+import { type MtPosition, ticketKey } from "../../state/accounts/mt-position";
 import { steadyNow } from "../../state/when";
 import { t } from "../../texts";
 import { isTooLate, pressedOnceFree } from "../../trading/commands/press";
@@ -10,7 +10,7 @@ import type { Learned } from "../../trading/metatrader/sending/command-traces";
 import { mtResultText } from "../../trading/metatrader/sending/mt-command-texts";
 import { unheardOutcome } from "../../trading/metatrader/sending/mt-commands";
 import type { OpenCommand } from "../../trading/metatrader/sending/open-commands";
-import { closeAmongOthers, hasGone } from "../../trading/metatrader/sending/position-commands";
+import { closeAmongOthers, hasGone, restOnMt4 } from "../../trading/metatrader/sending/position-commands";
 import type { CloseAllPosition, ClosedPosition } from "./close-all-rules";
 
 export const CLOSE_ALL = "close-all";
@@ -80,7 +80,7 @@ async function closeOne(asked: CloseAllPosition, known: MtPosition[], note: Note
   const pressedAt = steadyNow();
   await partClosed({ account, ticket: asked.ticket });
   // If MetaTrader 4 has closed a part of the position, the rest has a new ticket.
-  const rest = restOf(asked, known, openMtPositions(accountNewsNow()));
+  const rest = restOnMt4(asked, known);
   if (rest) known.push(rest);
   const ticket = rest?.ticket ?? asked.ticket;
   const position = { ...asked, ticket };
@@ -137,7 +137,7 @@ function findGone(known: readonly MtPosition[], note: Note): void {
       const account = positions.get(connectionId);
       if (outcome.result !== "refused" || !account || !isCurrent(account.receivedAt, now)) continue;
       const asked = known.find((position) => position.connectionId === connectionId && position.ticket === ticket);
-      const isOpen = account.rows.some((row) => row.ticket === ticket) || (asked && restOf(asked, known, account.rows));
+      const isOpen = account.rows.some((row) => row.ticket === ticket) || (asked && restOnMt4(asked, known));
       if (!isOpen) note({ ...outcome, result: "gone", message: "" });
     }
   });

@@ -11,7 +11,7 @@ export interface SentCommand {
   /** In lots: the size of the order, of the part to close, or of the position. */
   size: number;
   ticket?: string;
-  /** The entry price of the position. Only set if the command is for a position. */
+  /** The entry price of the position. Only set on MetaTrader 4, where `hasRest` needs it. */
   openPrice?: number | null | undefined;
   /** The new price of a stop or target. Only set for the action "modify". */
   level?: { kind: "sl" | "tp"; price: number };

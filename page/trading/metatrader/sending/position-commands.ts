@@ -180,14 +180,22 @@ function correctionOf(position: PositionId, panelId: string): () => void {
   const text = closedText(position);
   const whole = heldPosition(position);
   const former = openMtPositions(accountNewsNow());
-  const isClosed = () => hasGone(position) && !(whole && restOf(whole, former, openMtPositions(accountNewsNow())));
+  const isClosed = () => hasGone(position) && !(whole && restOnMt4(whole, former));
   return () =>
     correctLater(panelId, ticketKey(position.connectionId, position.ticket), (say) =>
       followAccounts(() => isClosed() && say(text)),
     );
 }
 
-const isMt4 = ({ connectionId }: PositionId): boolean => targetById(connectionId)?.platform === "mt4";
+const isMt4 = ({ connectionId }: Pick<PositionId, "connectionId">): boolean =>
+  targetById(connectionId)?.platform === "mt4";
+
+/**
+ * Returns the open rest of `whole` if MetaTrader 4 has closed a part of it (see `restOf`). On MetaTrader 5, the rest keeps
+ * its ticket, so a smaller position with the same price is always a different one.
+ */
+export const restOnMt4 = (whole: MtPosition, former: readonly MtPosition[]): MtPosition | undefined =>
+  isMt4(whole) ? restOf(whole, former, openMtPositions(accountNewsNow())) : undefined;
 
 /** Closes the position without a question. Call this only after the user has confirmed all warnings. */
 async function wantedClose(position: PositionId, panelId: string, what: PositionCommand): Promise<MtCommandOutcome> {
@@ -232,7 +240,7 @@ function aimOf(
     ...(level && { level }),
     account: position.connectionId,
     ticket: position.ticket,
-    openPrice,
+    ...(isMt4(position) && { openPrice }),
     symbol: symbol ?? "",
     side: type ?? "",
     size: size ?? volume ?? 0,
