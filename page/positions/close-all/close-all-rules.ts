@@ -43,7 +43,7 @@ export function namedTogether(closed: readonly Pick<ClosedPosition, "position" |
     groups.set(key, group);
   }
   return [...groups.values()].map(({ symbols, account, message }) => {
-    const names = [...symbols].map(([name, count]) => (count > 1 ? `${count} × ${name}` : name));
+    const names = [...symbols].map(([name, count]) => (count > 1 ? `${count}\u00a0×\u00a0${name}` : name));
     return `${names.join(", ")} · ${account}${message && `: ${message}`}`;
   });
 }
