@@ -52,12 +52,7 @@ export function AmountFields({ source, onChange }: FormProps) {
       </div>
       {form.orderType === "limit" && <LimitPrice source={source} onChange={onChange} />}
       <div className={styles.below}>
-        {rule && (
-          <p className={styles.note}>
-            <SmallestOrder source={source} rule={rule} />
-          </p>
-        )}
-        <AmountMeaning source={source} />
+        <AmountMeaning source={source}>{rule && <SmallestOrder source={source} rule={rule} />}</AmountMeaning>
       </div>
     </>
   );

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { formatMoney, SteadyLine } from "../../../ui";
@@ -6,14 +7,24 @@ import styles from "./CryptoPanel.module.css";
 import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount, typedLimit } from "./crypto-ticket";
 import { type CryptoSource, useTicket } from "./order-desk";
 
-/** Shows what the typed amount is worth at the order's price, or what is wrong with it or with the limit price. */
-export const AmountMeaning = ({ source }: { source: CryptoSource }) => (
-  <SteadyLine className={styles.long}>
-    <Meaning source={source} />
-  </SteadyLine>
-);
+interface AmountMeaningProps {
+  source: CryptoSource;
+  /** A text for the line after the meaning. */
+  children: ReactNode;
+}
 
-function Meaning({ source }: { source: CryptoSource }) {
+/** Shows what the typed amount is worth at the order's price, or what is wrong with it or with the limit price. */
+export function AmountMeaning({ source, children }: AmountMeaningProps) {
+  const meaning = useMeaning(source);
+  return (
+    <SteadyLine className={styles.amountTexts}>
+      {meaning} {meaning && <br />}
+      {children}
+    </SteadyLine>
+  );
+}
+
+function useMeaning(source: CryptoSource): ReactNode {
   const t = useT();
   const ticket = useTicket(source);
   const { market, unit, account, form } = ticket;
