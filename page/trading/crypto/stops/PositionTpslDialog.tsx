@@ -3,18 +3,7 @@ import { nameOfAccount } from "../../../state/accounts/account-name";
 import { powerOfTenth } from "../../../state/numbers";
 import type { CryptoPosition } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import {
-  Button,
-  Dialog,
-  formatPrice,
-  formatProfit,
-  Notice,
-  NumberField,
-  numberText,
-  Segmented,
-  SteadyLine,
-} from "../../../ui";
-import { Warning } from "../../Warning";
+import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, numberText, Segmented } from "../../../ui";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionTpslDialog.module.css";
 import type { TpslRule } from "./tpsl-draft";
@@ -133,9 +122,8 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           <dt>{t("chart.tpsl.restLabel")}</dt>
           <dd>{formatPrice(rest, rule?.quantityPrecision ?? 0)}</dd>
         </dl>
-        <SteadyLine className={styles.problem}>
-          {(fault || draft.isOverbooked) && <Warning text={fault ?? t("chart.tpsl.overbooked")} />}
-        </SteadyLine>
+        {draft.isOverbooked && <Notice tone="warning">{t("chart.tpsl.overbooked")}</Notice>}
+        {fault && <Notice tone="danger">{fault}</Notice>}
       </div>
     </Dialog>
   );
