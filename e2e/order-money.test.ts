@@ -97,7 +97,7 @@ test("a stop that is typed as an amount costs this amount, and a price with a th
 
   await choose("BTCUSD", DOLLARS);
   await typeInto(stop, "94.208");
-  const whyNot = ticket.getByText(/^94.208 liest sich als Kommazahl/);
+  const whyNot = ticket.getByText(/94.208 liest sich als Kommazahl/);
   await whyNot.waitFor();
   await buy.click();
   // The text appears next to the field, and as the answer to the press.

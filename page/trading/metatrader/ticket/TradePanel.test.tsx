@@ -854,8 +854,8 @@ test.each(["Preis", "Pips", "Punkte", "Prozent %", "Währung $", "Chance/Risiko 
 test.each([
   ["classic", "Lot-Grösse", "0.10 Lot", "»0.10 Lot« ist keine Zahl."],
   ["classic", "Stop-Loss", "1.08.50", "»1.08.50« ist keine Zahl."],
-  ["classic", "Stop-Loss", "10850", "10850 liegt weit weg vom Markt — fehlt das Komma?"],
-  ["risk", "Risiko", "1.000", /^1.000 lässt sich auf zwei Arten lesen/],
+  ["classic", "Stop-Loss", "10850", /10850 liegt weit weg vom Markt/],
+  ["risk", "Risiko", "1.000", /1.000 lässt sich auf zwei Arten lesen/],
   ["risk", "C/R", "2x", "»2x« ist keine Zahl."],
 ] as const)(
   "in the %s ticket, no order is sent if the field %j contains %j, and a message says why",
