@@ -83,13 +83,11 @@ export function NumberField(props: NumberFieldProps) {
   };
 
   return (
-    // The error is shown in place of the label. If the label is hidden, a tooltip shows the error.
+    // The error is shown in place of the label, where it can be cut off or the label can be hidden. So the field's
+    // tooltip shows the whole error, also to a user who comes to the field with the keyboard.
     <Field {...field} error={field.hideLabel ? undefined : why}>
       {(control) => (
-        <span
-          data-tooltip={field.hideLabel ? why : undefined}
-          className={classes(styles.box, styles.number, input.disabled && styles.disabled)}
-        >
+        <span data-tooltip={why} className={classes(styles.box, styles.number, input.disabled && styles.disabled)}>
           <input
             ref={input.autoFocus ? selectText : undefined}
             autoComplete="off"
