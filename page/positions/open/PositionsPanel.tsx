@@ -42,7 +42,9 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
 
   const silent = useSilentAccounts(hidden);
   const { known } = ServerAccountsStore();
-  const hasExchanges = exchangeAccounts(useConnections(), hidden).shown.length > 0;
+  const connections = useConnections();
+  const hasExchanges = exchangeAccounts(connections, hidden).shown.length > 0;
+  const hasOthers = connections.filter(({ enabled }) => enabled !== false).length > 1;
   const nameOf = (id: string) => nameOfAccount(id, rows.find((row) => row.connectionId === id)?.broker ?? id);
 
   if (loading) return <LoadingState title="Lade Positionen …" />;
@@ -71,7 +73,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
             nameOf={nameOf}
           />
         ) : (
-          <MtPositionsTable lines={linesByAccount(visible, silent, nameOf, hasExchanges)} silent={silent} desk={desk} />
+          <MtPositionsTable lines={linesByAccount(visible, silent, nameOf, hasOthers)} silent={silent} desk={desk} />
         )}
         <Sections panelId={panelId} versteckt={hidden} />
       </PanelBody>

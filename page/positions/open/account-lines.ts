@@ -17,8 +17,9 @@ export type PositionLine = MtPosition | AccountLine;
 export const isAccountLine = (line: PositionLine): line is AccountLine => "account" in line;
 
 /**
- * Returns the positions grouped by account, with a heading above each group. The positions of a single account get a
- * heading only if its data is outdated, or if positions of exchanges follow below (`hasOthers`).
+ * Returns the positions grouped by account, with a heading above each group. Without other accounts (`hasOthers`), the
+ * positions get a heading only if their data is outdated. With others, even the positions of a single account need it:
+ * their profits can be in another currency than the amounts in the ticket.
  */
 export function linesByAccount(
   rows: readonly MtPosition[],

@@ -762,14 +762,17 @@ test("in a long list, the account's heading and the typed lots stay while other 
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Teil-Lot" }).value).toBe("0.3");
 });
 
-test("the positions of a single account also have a heading if the positions of an exchange follow below", async () => {
+test.each([
+  ["an exchange account", { id: "crypto-bitget", platform: "crypto", broker: "Bitget" }],
+  ["a second MetaTrader account without positions", { id: "B", label: "B" }],
+])("the positions of a single account also have a heading if the user has %s", async (_, other) => {
+  answers = () => dataOf({ A: [position("1")], B: [] });
   const { connections, setConnections } = BrokerStore.getState();
   render(<PositionsPanel />);
   await settle();
   expect(screen.getAllByRole("row")[1]?.textContent).toContain("EURUSD");
   const [own] = connections as [Connection];
-  const exchange = { ...own, id: "crypto-bitget", platform: "crypto", broker: "Bitget" };
-  act(() => setConnections([...connections, exchange]));
+  act(() => setConnections([...connections, { ...own, ...other }]));
   expect(screen.getAllByRole("row")[1]?.textContent).toBe("A");
 });
 
