@@ -18,6 +18,7 @@ import { type RiskLotResult, sizeByRisk } from "../maths/risk-lot";
 import { firstGuideLines } from "../maths/stop-behind-swing";
 import { LotField } from "./LotField";
 import { moneySign } from "./order-prices";
+import { faultBehind } from "./order-ticket";
 import styles from "./RiskForm.module.css";
 import { FORM_RULES, NO_LINES, type TicketForm, useTicketForm } from "./ticket-forms";
 import { type TicketSource, ticketOf, useTicket } from "./use-ticket";
@@ -138,8 +139,11 @@ function RiskSummary({ source }: { source: TicketSource }) {
   // Show nothing while the terminal is still finding out how much money a price move is worth. If that can't be found
   // out, the form already shows a warning.
   if (adjust === "noMoveValue" || (adjust === "noRisk" && now.prices.moveValue === undefined)) return null;
-  if (result.blocked && adjust !== "noSl")
-    return <Warning text={t(`trade.risk2.${adjust}`).replace("$", moneySign(now.prices))} />;
+  if (result.blocked && adjust !== "noSl") {
+    const typed = faultBehind(adjust, now);
+    const missing = t(`trade.risk2.${adjust}`).replace("$", moneySign(now.prices));
+    return <Warning text={typed?.fault ? t(typed.fault, typed.values) : missing} />;
+  }
   const lots = <RiskSummaryRow label={t("trade.risk2.lot")} value={formatLots(lot)} />;
   if (adjust === "noSl")
     return (

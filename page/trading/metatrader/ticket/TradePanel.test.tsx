@@ -865,9 +865,9 @@ test.each([
     showStops();
     if (mode === "risk") fireEvent.click(screen.getByRole("radio", { name: "$" }));
     type(field, text);
-    act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
     expect(screen.getAllByText(why)).not.toEqual([]);
-    expect(toast.list()).toMatchObject([{ tone: "error" }]);
+    act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+    expect(toast.list()).toMatchObject([{ tone: "error", text: expect.stringMatching(why) }]);
     // The typed text is kept when the view is closed, even if it isn't a number. Only an unreadable stop is lost.
     unmount();
     await open(mode);

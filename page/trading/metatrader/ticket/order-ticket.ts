@@ -40,8 +40,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
   if (ticket.mode === "classic") return checkClassicOrder(side, ticket, quote);
   if (!ticket.form.linesShown) return { fault: "trade.riskShowFirst" };
   const { adjust, lot, blocked, slPrice, tpPrice } = sizeByRisk(directionOf(side), ticket);
-  if (blocked || !lot || lot <= 0)
-    return typedFault(ticket, fieldBehind(adjust, ticket.form)) ?? { fault: "trade.riskCannotTrade" };
+  if (blocked || !lot || lot <= 0) return faultBehind(adjust, ticket) ?? { fault: "trade.riskCannotTrade" };
   return { volume: lot, sl: slPrice, tp: positiveOrNull(tpPrice) };
 }
 
@@ -54,6 +53,10 @@ function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote:
   const fault = levelFault("sl", sl, direction, quote, terms) ?? levelFault("tp", tp, direction, quote, terms);
   return fault ? { fault } : { volume, sl, tp };
 }
+
+/** Returns what is wrong with the typed number that prevents an order by risk. Null if there is another reason. */
+export const faultBehind = (adjust: RiskLotAdjust, ticket: RiskTicket): OrderFault | null =>
+  typedFault(ticket, fieldBehind(adjust, ticket.form));
 
 /** Returns the field whose missing or invalid number prevents the order. Null if there is another reason. */
 function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumber | "lot" | null {
