@@ -12,6 +12,8 @@ it.each([
   ["1.234,50", "1234.50"],
   ["12,345,678.9", "12345678.9"],
   ["1 234,5", "1234.5"],
+  // The number with the invisible marks that some calculators copy along with it.
+  ["\u202d1234.5\u202c", "1234.5"],
   // These texts can be read in more than one way, or aren't numbers.
   ["1.234.567", null],
   ["12,34.5", null],

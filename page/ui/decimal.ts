@@ -4,7 +4,11 @@
  * ("1'234.50", "1.234,50"). Returns "" for an empty text, and null if the text isn't a number or is ambiguous.
  */
 export function plainDecimal(text: string): string | null {
-  const typed = text.trim().replace(/^[−–]/, "-");
+  // Chats, web pages and calculators often copy invisible characters together with a number.
+  const typed = text
+    .replace(/\p{Cf}/gu, "")
+    .trim()
+    .replace(/^[−–]/, "-");
   if (typed === "") return "";
   const [, sign = "", digits = ""] = /^([+-]?)(.*)$/s.exec(typed) ?? [];
   const mark = Math.max(digits.lastIndexOf("."), digits.lastIndexOf(","));
