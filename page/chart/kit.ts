@@ -52,12 +52,22 @@ export function holdScroll(chart: ChartApi): () => void {
 }
 
 /**
+ * Takes the focus from a text field. Call this when the user presses on the chart and the browser doesn't move the
+ * focus, because the press was prevented. Otherwise, keys such as Delete, Ctrl+Z and the arrows would still change the
+ * field, for example the lots of the next order.
+ */
+export function endTyping(): void {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+}
+
+/**
  * Call this when a pointer press begins on something that lies over the chart, so that the chart doesn't scroll.
  * Stopping the event isn't enough, because the chart library also listens to mouse and touch events.
  */
 export function claimPress(event: PointerEvent, chart: ChartApi | null): void {
   event.preventDefault();
   event.stopPropagation();
+  endTyping();
   if (!chart) return;
   const release = holdScroll(chart);
   const done = new AbortController();

@@ -178,6 +178,14 @@ test("a pill begins with the account's name if the user currently trades on anot
   ]);
 });
 
+test("a press on a pill ends typing, so that Ctrl+Z and the arrow keys no longer change the lots in the ticket", async () => {
+  await show();
+  render(<input aria-label="Lots" />);
+  screen.getByLabelText("Lots").focus();
+  grab(pill("pos-sl-A-A1") as HTMLElement);
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("a press without a move, or with a tiny move, changes nothing", async () => {
   await show();
   const stop = pill("pos-sl-A-A1") as HTMLElement;

@@ -1,10 +1,11 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react";
 import { ChartToolsStore, type DrawingTool } from "../../../state/workspace/chart-tools-store";
 import type { ChartOverlayProps } from "../../contract";
+import { endTyping } from "../../kit";
 import type { Pixel } from "../place-drawing";
 import styles from "./DrawingLayer.module.css";
 import { DrawingMaker } from "./drawing-maker";
-import { endTyping, handOf, onKeysHeld } from "./hand";
+import { handOf, onKeysHeld } from "./hand";
 import type { SheetRef } from "./use-drawing-sheet";
 
 interface Props {

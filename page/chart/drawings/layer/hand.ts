@@ -34,11 +34,3 @@ export function onKeysHeld(listener: (event: KeyboardEvent) => void, signal: Abo
   window.addEventListener("keydown", onKey, { signal });
   window.addEventListener("keyup", onKey, { signal });
 }
-
-/**
- * Takes the focus from a text field. Call this when the user presses on the chart, so that the Delete key then removes
- * the selected drawing instead of text in the field.
- */
-export function endTyping(): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-}

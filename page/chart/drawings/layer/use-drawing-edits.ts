@@ -1,12 +1,12 @@
 import { useEffect } from "react";
 import { ChartToolsStore } from "../../../state/workspace/chart-tools-store";
 import type { ChartOverlayProps } from "../../contract";
-import { type ChartApi, holdScroll, onLetGo } from "../../kit";
+import { type ChartApi, endTyping, holdScroll, onLetGo } from "../../kit";
 import { DrawingsStore } from "../drawings-store";
 import { isUndoKey } from "../undo-hotkeys";
 import { DrawingDrag } from "./drawing-drag";
 import type { Found } from "./drawing-sheet";
-import { endTyping, type Hand, handOf, onKeysHeld, withKeys } from "./hand";
+import { type Hand, handOf, onKeysHeld, withKeys } from "./hand";
 import type { SheetRef } from "./use-drawing-sheet";
 
 /** Lets the user select, move, reshape and copy drawings with the pointer, while no drawing tool is active. */
