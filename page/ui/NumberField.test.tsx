@@ -100,6 +100,22 @@ it.each([
   expect(said()).toBeUndefined();
 });
 
+it.each([
+  ["the empty space before the number", "0.10", 0],
+  ["the number", "", 3],
+])("a click into %s selects %j, also if the number was selected before", (_, selected, at) => {
+  render(<Lots />);
+  field().select();
+  fireEvent.mouseDown(field());
+  // The browser moves the cursor at once, but after a press on selected text only after the click.
+  const isLate = field().selectionStart !== field().selectionEnd;
+  if (!isLate) field().setSelectionRange(at, at);
+  fireEvent.click(field());
+  if (isLate) field().setSelectionRange(at, at);
+  const { value, selectionStart, selectionEnd } = field();
+  expect(value.slice(selectionStart ?? 0, selectionEnd ?? 0)).toBe(selected);
+});
+
 it("a step from a refused text that is refused, too, doesn't change a setting", () => {
   const kept: number[] = [];
   function Setting() {

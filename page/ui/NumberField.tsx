@@ -1,4 +1,4 @@
-import { createContext, type InputHTMLAttributes, type ReactNode, useContext, useState } from "react";
+import { createContext, type InputHTMLAttributes, type MouseEvent, type ReactNode, useContext, useState } from "react";
 import { classes } from "./classes";
 import { lastDecimalStep, plainDecimal, plainNumber, stepDecimal } from "./decimal";
 import { Field, type FieldProps, selectText, splitFieldProps } from "./Field";
@@ -50,6 +50,24 @@ interface Edit {
 }
 
 /**
+ * Selects the whole number after a click into the empty space before it, so that the user replaces the number. The
+ * browser only puts the cursor in front of the number, and typing "2" would then turn 0.10 lots into 20.10.
+ */
+const selectFromStart = ({ currentTarget: field }: MouseEvent<HTMLInputElement>) => {
+  if (field.selectionEnd === 0) field.select();
+};
+
+/**
+ * Unselects the number when the user presses on it. Otherwise, the browser moves the cursor only after the event `click`,
+ * which is too late for `selectFromStart`. Without the focus, the field would keep its selection.
+ */
+const unselect = ({ button, currentTarget: field }: MouseEvent<HTMLInputElement>) => {
+  if (button !== 0) return;
+  field.focus();
+  field.setSelectionRange(field.selectionEnd, field.selectionEnd);
+};
+
+/**
  * A field for a number with a decimal comma or point. The arrow keys change the number by one step, with Shift by ten
  * steps. The mouse wheel only scrolls the page, so that it can't change an order by accident.
  */
@@ -99,6 +117,9 @@ export function NumberField(props: NumberFieldProps) {
             type="text"
             inputMode="decimal"
             value={shown}
+            onMouseDown={unselect}
+            onClick={selectFromStart}
+            onContextMenu={selectFromStart}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
               // Show a valid number as it was understood, for example "1.5" for "1,5". If the field already shows why
