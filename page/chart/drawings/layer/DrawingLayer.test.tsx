@@ -34,6 +34,7 @@ function panel(panelId: string, ahead = 0): ChartOverlayProps {
     seriesRef: { current: series },
     containerRef: { current: document.body.appendChild(document.createElement("div")) },
     barsRef: { current: times.map((time) => ({ time, open: 850, high: 850, low: 850, close: 850 })) },
+    hasCandles: true,
     onFrame: () => () => {},
   } as unknown as ChartOverlayProps;
 }
@@ -271,17 +272,21 @@ test.each([0, 7200])(
 test("drawing isn't possible until the account's clock is known, or until the chart uses a guess and says so", () => {
   vi.useFakeTimers();
   cleanup();
-  render(
+  const chartWith = (more?: Partial<ChartOverlayProps>) => (
     <ChartNoticeContext.Provider value={document.body}>
-      <DrawingLayer {...(charts[0] as ChartOverlayProps)} />
-    </ChartNoticeContext.Provider>,
+      <DrawingLayer {...(charts[0] as ChartOverlayProps)} {...more} />
+    </ChartNoticeContext.Provider>
   );
+  const { rerender } = render(chartWith());
   act(() => AccountClockStore.setState({ ahead: {} }));
   take("trendline");
   expect(board()).toBeNull();
   act(() => vi.advanceTimersByTime(5000));
   expect(board()).not.toBeNull();
-  screen.getByText(/Zeichnungen: Die Uhrzeit des Kontos fehlt/);
+  const notice = /Zeichnungen: Die Uhrzeit des Kontos fehlt/;
+  screen.getByText(notice);
+  rerender(chartWith({ hasCandles: false }));
+  expect(screen.queryByText(notice)).toBeNull();
   vi.useRealTimers();
 });
 

@@ -19,7 +19,7 @@ export function DrawingLayer(chart: ChartOverlayProps) {
   useDrawingKeys(sheetRef);
   return (
     <>
-      {clock === "guessed" && <GuessNotice symbol={chart.symbol} isDrawing={tool !== "none"} />}
+      {clock === "guessed" && chart.hasCandles && <GuessNotice symbol={chart.symbol} isDrawing={tool !== "none"} />}
       {tool !== "none" && clock !== "coming" && <DrawingBoard chart={chart} sheetRef={sheetRef} tool={tool} />}
       <SelectedDrawing chart={chart} sheetRef={sheetRef} />
     </>
