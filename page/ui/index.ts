@@ -25,6 +25,7 @@ export {
 } from "./fitting-columns";
 export {
   formatAge,
+  formatChange,
   formatLots,
   formatMoney,
   formatPercent,

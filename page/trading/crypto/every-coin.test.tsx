@@ -289,6 +289,7 @@ test("without the pair's rules, no price of a cheap coin is rounded to 0.00", as
   const positions = await open(["BONK", price, 9, 0]);
   const shown = () => document.body.textContent;
   expect(shown()).toContain(`${t("cryptoTrade.holdings.avgEntry")}0.000018312`);
+  expect(shown()).toContain("+0.00 USDT (+0.00 %)");
   await press(screen.getByRole("radio", { name: t("cryptoTrade.actionClose") }));
   expect(shown()).toContain("@ 0.000018312");
   await press(positions.getByRole("button", { name: "SL/TP" }));

@@ -1,5 +1,5 @@
 import { useT } from "../../../texts";
-import { formatMoney, formatPercent, formatPrice, formatProfit } from "../../../ui";
+import { formatChange, formatMoney, formatPrice, formatProfit } from "../../../ui";
 import { pairDigits } from "../figures";
 import { explains, spotPositionWithPrice } from "../positions/spot-fills";
 import styles from "./CryptoPanel.module.css";
@@ -39,7 +39,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
           { label: t("cryptoTrade.holdings.value"), value: isPriced ? `${formatMoney(mid * position)} USDT` : "—" },
           {
             label: t("cryptoTrade.holdings.open"),
-            value: result === null ? "—" : `${formatProfit(result)} USDT (${formatPercent(unrealizedPct, 2)})`,
+            value: result === null ? "—" : `${formatProfit(result)} USDT (${formatChange(unrealizedPct, 2)})`,
             result,
           },
           ...(realizedPnl === 0 || !isExplained
