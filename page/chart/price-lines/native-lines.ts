@@ -2,6 +2,7 @@ import type { IPriceLine } from "lightweight-charts";
 import { blend } from "../chart-look";
 import { type CandleSeries, quietly } from "../kit";
 import type { PriceLine } from "../price-line";
+import { contrastOf, LINE_CONTRAST } from "../readable-colour";
 import { isPlanned, priceLineColor, priceLineStyle, priceLineWidth } from "./look";
 import { priceLineShortLabel } from "./texts";
 
@@ -39,6 +40,8 @@ export class NativeLines {
     const own = priceLineColor(line);
     const color = line.dim ? blend(own, 0.4, background) : own;
     const axisLabelColor = isPlanned(line) ? blend(color, 0.25, background) : color;
+    // Without this colour, the chart library writes white prices on the bright green of targets.
+    const isBright = (contrastOf("#ffffff", axisLabelColor) ?? LINE_CONTRAST) < LINE_CONTRAST;
     // Show the name on the axis only if the user wants that. The pill already has the name, and a name on the axis
     // covers the newest candles.
     const title = line.schildOrt === "beide" ? priceLineShortLabel(line) : "";
@@ -50,6 +53,7 @@ export class NativeLines {
       price: line.price,
       color,
       axisLabelColor,
+      axisLabelTextColor: isBright ? "#000000" : "",
       lineWidth: priceLineWidth(line),
       lineStyle: priceLineStyle(line),
       title,
