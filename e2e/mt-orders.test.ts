@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { formatMoney } from "../page/ui/format";
 import { launch } from "./harness";
-import { drag, LOCAL, openTicket, REMOTE } from "./order-ticket";
+import { drag, LOCAL, openTicket, REMOTE, swipe } from "./order-ticket";
 import { typeInto } from "./type-into";
 
 const STATUS_POLL = 5_000;
@@ -39,6 +39,18 @@ test.each([
   await row.getByRole("button", { name: "Schliessen" }).click();
   await expect.poll(bought).toEqual([]);
   await expect.poll(() => row.count()).toBe(0);
+});
+
+test("a finger moves a stop or target up and down, but a sideways swipe over the chart moves no stop", async () => {
+  const levels = { sl: 2590, tp: 2680 };
+  const order = { connection_id: LOCAL.id, command_id: "before", symbol: "XAUUSD", volume: 0.1, ...levels };
+  const terminal = await launch({ past: ({ accounts }) => accounts.trade({ ...order, action: "buy" }) });
+  const label = (level: string) => terminal.page.locator(`[data-price-line^="pos-${level}-${LOCAL.id}"]`);
+  const held = () => terminal.world.accounts.positions(LOCAL.id).find(({ symbol }) => symbol === "XAUUSD");
+  await swipe(terminal, label("sl"), [80, 12]);
+  await swipe(terminal, label("tp"), [4, 24]);
+  await expect.poll(() => held()?.tp).not.toBe(levels.tp);
+  expect(held()?.sl).toBe(levels.sl);
 });
 
 test("lots that are typed right after a click on ½ replace the suggested lots", async () => {

@@ -40,7 +40,28 @@ export async function openTicket(terminal: Terminal, account: typeof LOCAL, symb
 }
 
 /** Drags the label of a stop or target on the chart by `dy` pixels. */
-export async function drag({ page }: Terminal, label: Locator, dy: number): Promise<void> {
+export async function drag(terminal: Terminal, label: Locator, dy: number): Promise<void> {
+  const { mouse } = terminal.page;
+  const { x, y } = await placeAtRest(terminal, label);
+  await mouse.move(x, y);
+  await mouse.down();
+  await mouse.move(x, y + dy, { steps: 4 });
+  await mouse.up();
+}
+
+/** Drags the label with a finger. */
+export async function swipe(terminal: Terminal, label: Locator, [dx, dy]: [number, number]): Promise<void> {
+  const session = await terminal.page.context().newCDPSession(terminal.page);
+  const { x, y } = await placeAtRest(terminal, label);
+  const touch = (type: "touchStart" | "touchMove", share: number) =>
+    session.send("Input.dispatchTouchEvent", { type, touchPoints: [{ x: x + dx * share, y: y + dy * share }] });
+  await touch("touchStart", 0);
+  for (let step = 1; step <= 10; step++) await touch("touchMove", step / 10);
+  await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
+
+/** Returns a place on the label, in px within the window. */
+async function placeAtRest({ page }: Terminal, label: Locator): Promise<{ x: number; y: number }> {
   let box = await label.boundingBox();
   // Wait until the label stands still, as a user does. The price scale may still change to make room for the label.
   const hasMoved = async () => {
@@ -51,11 +72,7 @@ export async function drag({ page }: Terminal, label: Locator, dy: number): Prom
   };
   await expect.poll(hasMoved).toBe(false);
   if (!box) throw new Error("The level isn't on the chart");
-  const [x, y] = [box.x + box.width / 3, box.y + box.height / 2];
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x, y + dy, { steps: 4 });
-  await page.mouse.up();
+  return { x: box.x + box.width / 3, y: box.y + box.height / 2 };
 }
 
 /** Returns the state of the account on this computer, as the page sees it. */
