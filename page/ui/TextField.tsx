@@ -1,5 +1,11 @@
-import { Eye, EyeOff } from "lucide-react";
-import { type InputHTMLAttributes, type ReactNode, type TextareaHTMLAttributes, useState } from "react";
+import { Eye, EyeOff, Search } from "lucide-react";
+import {
+  type InputHTMLAttributes,
+  type MouseEvent,
+  type ReactNode,
+  type TextareaHTMLAttributes,
+  useState,
+} from "react";
 import { classes } from "./classes";
 import { Field, type FieldProps, selectText, splitFieldProps } from "./Field";
 import styles from "./Field.module.css";
@@ -37,6 +43,23 @@ export function TextField(props: TextFieldProps) {
     </Field>
   );
 }
+
+/**
+ * Selects the text of the last search when a click brings the cursor into the field, so that typing replaces the text.
+ * While the cursor is in the field, a click places it between the letters.
+ */
+const selectOnEntry = (event: MouseEvent<HTMLInputElement>) => {
+  const { currentTarget: field } = event;
+  if (field === document.activeElement || event.button !== 0) return;
+  // Otherwise, the browser would place the cursor after this, and the text would no longer be selected.
+  event.preventDefault();
+  field.focus();
+  field.select();
+};
+
+export const SearchField = (props: Omit<TextFieldProps, "prefix" | "onMouseDown">) => (
+  <TextField prefix={<Search />} onMouseDown={selectOnEntry} {...props} />
+);
 
 export interface SecretFieldProps extends TextFieldProps {
   showLabel: string;

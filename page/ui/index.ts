@@ -77,7 +77,7 @@ export {
 export { Covered, SteadyLine } from "./Steady";
 export { Table } from "./Table";
 export { Tabs } from "./Tabs";
-export { SecretField, TextArea, TextField } from "./TextField";
+export { SearchField, SecretField, TextArea, TextField } from "./TextField";
 export { Toaster } from "./Toaster";
 export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";

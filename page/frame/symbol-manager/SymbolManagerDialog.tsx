@@ -1,4 +1,3 @@
-import { Search } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 import { showInGroup } from "../../chart/open-charts";
 import { useAccountName } from "../../state/accounts/account-name";
@@ -8,7 +7,7 @@ import { SymbolListsStore } from "../../state/accounts/symbols/symbol-lists";
 import { SYMBOL_CATALOGUE } from "../../state/symbol-catalogue";
 import type { Connection } from "../../state/types";
 import { type Lookup, useT } from "../../texts";
-import { Dialog, EmptyState, Spinner, Tabs, TextField } from "../../ui";
+import { Dialog, EmptyState, SearchField, Spinner, Tabs } from "../../ui";
 import styles from "./SymbolManager.module.css";
 import { SymbolRowList } from "./SymbolRowList";
 import {
@@ -100,12 +99,11 @@ function Browser({ search, setSearch, openCategories, toggle, onClose }: Browser
           ]}
         />
       )}
-      <TextField
+      <SearchField
         label={t("symbolManager.searchPlaceholder")}
         hideLabel
         placeholder={t("symbolManager.searchPlaceholder")}
         hint={t("symbolManager.hint")}
-        prefix={<Search />}
         value={search}
         onChange={setSearch}
         autoFocus

@@ -39,6 +39,17 @@ test("after a search, a list that was scrolled shows the first match", () => {
   expect(list().scrollTop).toBe(0);
 });
 
+test("a click into the search selects its text for the next search, and a second click places the cursor", () => {
+  const field = screen.getByRole<HTMLInputElement>("textbox");
+  fireEvent.change(field, { target: { value: "sma" } });
+  field.setSelectionRange(3, 3);
+  field.blur();
+  expect(fireEvent.mouseDown(field)).toBe(false);
+  expect(document.activeElement).toBe(field);
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 3]);
+  expect(fireEvent.mouseDown(field)).toBe(true);
+});
+
 test("an indicator can be added twice, and all indicators can be removed", () => {
   const row = screen.getByRole("listitem", { name: "Simple Moving Average" });
   press("+ Hinzufuegen", row);

@@ -2,7 +2,7 @@ import { Search } from "lucide-react";
 import { useState } from "react";
 import type { ChartDialogProps } from "../../chart/overlays";
 import { IndicatorIcon } from "../../controls/toolbar-icons";
-import { Button, Dialog, EmptyState, TextField } from "../../ui";
+import { Button, Dialog, EmptyState, SearchField } from "../../ui";
 import { useIndicators } from "../indicator-store";
 import { IndicatorSettingsDialog } from "../settings/IndicatorSettingsDialog";
 import { ActiveIndicators } from "./ActiveIndicators";
@@ -37,12 +37,11 @@ export function IndicatorPickerDialog({
       >
         <div className={styles.columns}>
           <nav className={styles.filter}>
-            <TextField
+            <SearchField
               autoFocus
               hideLabel
               label="Suchen..."
               placeholder="Suchen..."
-              prefix={<Search />}
               value={search}
               onChange={setSearch}
             />

@@ -1,4 +1,4 @@
-import { RotateCw, Search } from "lucide-react";
+import { RotateCw } from "lucide-react";
 import { Fragment, type ReactNode, useState } from "react";
 import { HOSTS } from "../../../src/page-api/hosts";
 import { Missing } from "../../controls/Missing";
@@ -17,8 +17,8 @@ import {
   Panel,
   PanelBody,
   PanelToolbar,
+  SearchField,
   Select,
-  TextField,
 } from "../../ui";
 import { syncMtDealsToJournal } from "./deal-sync";
 import { JournalPicture } from "./JournalPicture";
@@ -63,12 +63,11 @@ export function TagebuchPanel() {
           options={[{ value: ALL_ACCOUNTS, label: t("tagebuch.alleKonten") }, ...options]}
         />
         <IconButton label={t("tagebuch.aktualisieren")} icon={<RotateCw />} onClick={loadNow} />
-        <TextField
+        <SearchField
           label={t("tagebuch.suche")}
           hideLabel
           className={styles.search}
           placeholder={t("tagebuch.suche")}
-          prefix={<Search />}
           value={search}
           onChange={setSearch}
         />
