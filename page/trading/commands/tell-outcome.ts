@@ -1,3 +1,4 @@
+import { t } from "../../texts";
 import { toast } from "../../ui";
 import type { CommandOutcome } from "./outcome";
 import { logProtokoll } from "./protocol-store";
@@ -105,5 +106,24 @@ export function tellFault(panelId: string, text: string, duration: number | null
 /** Removes the panel's `tellFault` message. Call when the situation that the message describes has changed. */
 export const dropFault = (panelId: string): void => toast.dismiss(faultOf(panelId));
 
+/**
+ * Tells the user that a press sent no order because it came too soon after another order. Unlike a `tellFault` message,
+ * this one stays when another order is carried out. Otherwise, who quickly buys twice and then sells would never learn
+ * that only one purchase was sent. `isBehindOther` is true if the other order is for the other side. The message then
+ * doesn't speak of a second order, not even after further presses, because no order for this side was sent at all.
+ */
+export const tellIgnoredPress = (panelId: string, order: string, isBehindOther: boolean): void => {
+  const id = ignoredOf(panelId, order);
+  const told = toast.list().find((other) => other.id === id)?.text;
+  const text = isBehindOther
+    ? t("trade.pressedBehindOther", { order })
+    : (told ?? t("trade.pressedTooSoon", { order }));
+  toast.show({ id, text, place: panelId, tone: "error", duration: FAULT_SHOWN_MS });
+};
+
+/** Removes the message about an ignored press. Call when the same order is sent after all. */
+export const dropIgnoredPress = (panelId: string, order: string): void => toast.dismiss(ignoredOf(panelId, order));
+
+const ignoredOf = (panelId: string, order: string) => `ignored:${panelId}:${order}`;
 const lastOf = (panelId: string, ticket = "") => `told:${panelId}:${ticket}`;
 const faultOf = (panelId: string) => `fault:${panelId}`;

@@ -404,7 +404,12 @@ test("while an order is running, no other order is sent, even after the panel wa
   again.unmount();
   slow.settle({ ok: false, error: "bridge exited (code=1, signal=null)" });
   await settle();
-  expect(toast.overPage(toast.list())).toMatchObject([{ text: UNCLEAR, tone: "error" }]);
+  const told = toast.overPage(toast.list()).map(({ text }) => text);
+  expect(told).toEqual([
+    expect.stringMatching(/^Sell .* nicht gesendet/),
+    expect.stringMatching(/^Buy .* nicht gesendet/),
+    UNCLEAR,
+  ]);
 });
 
 test("a second order is prevented even after a refused press, and after the view was opened again", async () => {
@@ -426,7 +431,41 @@ test("a second order is prevented even after a refused press, and after the view
   await price(1.1);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toHaveLength(1);
-  expect(screen.getByText("Zu viele Orders — bitte kurz warten.")).toBeTruthy();
+  expect(screen.getByText(/^Buy EURUSD: zweite Order nicht gesendet/)).toBeTruthy();
+});
+
+test("who quickly buys twice and then sells learns that the second purchase wasn't sent, until he buys again", async () => {
+  await open("classic");
+  await price(1.1);
+  const ignored = () => screen.queryByText(/^Buy EURUSD: zweite Order nicht gesendet/) !== null;
+  fireEvent.click(buy());
+  await settle();
+  fireEvent.click(buy());
+  fireEvent.click(sell());
+  await settle();
+  expect(orders).toHaveLength(2);
+  expect(ignored()).toBe(true);
+  await settle(1300);
+  fireEvent.click(buy());
+  await settle();
+  expect(orders).toHaveLength(3);
+  expect(ignored()).toBe(false);
+});
+
+test("who sells while his purchase is on its way isn't told that the sale was a second one, even if he tries again", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  await open("classic");
+  await price(1.1);
+  const told = () => screen.queryAllByText(/^Sell EURUSD/).map(({ textContent }) => textContent);
+  fireEvent.click(buy());
+  await settle();
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  slow.settle(DONE);
+  await settle(300);
+  act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+  expect(orders).toHaveLength(1);
+  expect(told()).toEqual(["Sell EURUSD: nicht gesendet — die Order davor war noch unterwegs."]);
 });
 
 test("after a click with the mouse, a key press sends nothing, and after a key press, the button keeps the focus", async () => {

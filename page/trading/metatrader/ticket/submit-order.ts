@@ -14,7 +14,7 @@ import {
   warningAt,
   whileFree,
 } from "../../commands/running-commands";
-import { tellFault } from "../../commands/tell-outcome";
+import { dropIgnoredPress, tellFault, tellIgnoredPress } from "../../commands/tell-outcome";
 import { targetOf } from "../sending/command-target";
 import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
 import { commandName, sendCommand, sideName } from "../sending/send-command";
@@ -56,12 +56,12 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const place = { account: conn.connectionId, symbol };
   const button = { ...place, side };
   const isSame = isSamePress(button);
-  const isRunning = runningAt(CommandsStore.getState(), place) !== undefined;
-  if (isShortcut && (isSame || isRunning)) notePress(button);
-  if (isRunning) return;
+  const running = runningAt(CommandsStore.getState(), place);
+  if (isShortcut && (isSame || running)) notePress(button);
   // Two presses within a moment count as one order. The user may have wanted a second order, so say that it wasn't
   // sent.
-  if (isSame) return void tellFault(panelId, "Zu viele Orders — bitte kurz warten.");
+  const order = `${sideName(side)} ${symbol}`;
+  if (running || isSame) return tellIgnoredPress(panelId, order, running !== undefined && running.side !== side);
   const checked = pressedFor(side, ticket);
   if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault, checked.values)));
 
@@ -75,6 +75,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   }
   const closeAnswered = answerQuestions(place);
   notePress(button);
+  dropIgnoredPress(panelId, order);
   await whileFree(place, { action: "order", side }, async () => {
     // If the user had to confirm the order, send the lots that the question showed: the calculated lots may have
     // changed slightly since. The stop is still the same (see `isStill`), and the target is the one that the ticket
