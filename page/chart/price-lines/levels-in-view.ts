@@ -15,9 +15,17 @@ interface PriceRange {
  */
 const KEPT = 1.2;
 
+/**
+ * An extended end of the axis may lie behind the level by up to this share of the candles' range, so that it stays where
+ * it is while the level moves back and forth. The target of an unsent order moves with each price. Without this, all
+ * candles and labels would move with it, away from the pointer of a user who is about to drag the stop.
+ */
+const SPARE = 0.1;
+
 /** Extends the range of the price axis to levels near the visible candles, so that the user can see and drag a stop. */
 export class LevelsInView {
   private _shown: ReadonlySet<number> = new Set();
+  private _last: PriceRange = { minValue: Number.NaN, maxValue: Number.NaN };
 
   widen({ minValue, maxValue }: PriceRange, levels: readonly FittedLevel[]): PriceRange {
     const height = maxValue - minValue;
@@ -25,7 +33,15 @@ export class LevelsInView {
       Math.max(minValue - price, price - maxValue) <= height * reach * (this._shown.has(price) ? KEPT : 1);
     const near = levels.filter(isNear).map(({ price }) => price);
     this._shown = new Set(near);
-    return { minValue: Math.min(minValue, ...near), maxValue: Math.max(maxValue, ...near) };
+    const [low, high] = [Math.min(minValue, ...near), Math.max(maxValue, ...near)];
+    const last = this._last;
+    // Nearer to the candles, the spare part shrinks. Otherwise, the axis would jump when the level reaches the candles.
+    const spare = (outside: number) => Math.min(outside, height * SPARE);
+    this._last = {
+      minValue: last.minValue < low ? Math.max(last.minValue, low - spare(minValue - low)) : low,
+      maxValue: last.maxValue > high ? Math.min(last.maxValue, high + spare(high - maxValue)) : high,
+    };
+    return this._last;
   }
 }
 

@@ -206,6 +206,21 @@ test("the price axis includes near levels, and doesn't jump when a level is at t
   expect(widen(101, 111, 90)).toEqual([101, 111]);
 });
 
+test("the price axis stands still while a level outside of the candles moves back a little, and never jumps", () => {
+  const view = new LevelsInView();
+  const widen = (...prices: number[]) => {
+    const levels = prices.map((price) => ({ price, reach: 1 }));
+    const range = view.widen({ minValue: 100, maxValue: 110 }, levels);
+    return [range.minValue, range.maxValue];
+  };
+  expect(widen(95, 115)).toEqual([95, 115]);
+  expect(widen(95.6, 114.4)).toEqual([95, 115]);
+  expect(widen(94.9, 115.1)).toEqual([94.9, 115.1]);
+  expect(widen(96.5, 113.5)).toEqual([95.5, 114.5]);
+  expect(widen(99.5, 110.5)).toEqual([99, 111]);
+  expect(widen()).toEqual([100, 110]);
+});
+
 test("the highest candles stay below the buttons at the top of the chart", () => {
   const container = document.createElement("div");
   const area = document.createElement("div");
