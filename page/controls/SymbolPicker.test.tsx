@@ -125,6 +125,16 @@ test("Enter stays at the account that the user trades with, even if another acco
   ]);
 });
 
+test("the symbols of the account that the user trades with come first", async () => {
+  for (const id of ["First", "Second"]) answers.set(id, async () => listOf("GBPUSD"));
+  const onSelect = vi.fn();
+  show({ onSelect, accountId: "Second" });
+  await toggle();
+  type("gbp");
+  fireEvent.click(screen.getAllByText("GBPUSD")[0] as HTMLElement);
+  expect(onSelect.mock.lastCall).toMatchObject([{ connectionId: "Second", symbol: "GBPUSD" }]);
+});
+
 test("a pair is found in every common spelling", async () => {
   answers.set("First", async () => listOf("EURUSD.r", "BTCUSD", "GBPUSD"));
   show();

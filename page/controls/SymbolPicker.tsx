@@ -19,7 +19,7 @@ import styles from "./SymbolPicker.module.css";
 
 export interface SymbolPickerProps {
   value: string;
-  /** The account that the user trades with. Enter chooses a symbol of this account if possible. */
+  /** The account that the user trades with. Its symbols come first, and Enter chooses one of them if possible. */
   accountId: string | null;
   onSelect: (pick: SymbolPick) => void;
   /** Called with the typed name in upper case, even if no list contains it. */
@@ -92,7 +92,7 @@ export function SymbolPicker(props: SymbolPickerProps) {
               {t(loading ? "symbolPicker.loading" : noAccountText(known, "symbolPicker.noBroker"))}
             </p>
           )}
-          {filterPickerSymbols(connections, lists, query).map((group) => (
+          {filterPickerSymbols(connections, lists, query, accountId).map((group) => (
             <Group
               key={group.connection.id}
               {...group}

@@ -45,17 +45,22 @@ export async function fillSymbolLists(
 
 export const pickerQuery = (search: string) => search.trim().toUpperCase();
 
+/**
+ * Returns the symbols that the search finds. The account that the user trades with comes first: who clicks on the first
+ * match without reading its heading must not send the next order to another account.
+ */
 export function filterPickerSymbols(
   connections: readonly Connection[],
   lists: SymbolLists,
   query: string,
+  accountId: string | null,
 ): PickerGroup[] {
   const listed = listedName(query);
   const isFound = ({ name, description }: BrokerSymbol) =>
     !query ||
     includes(name, listed) ||
     [name, description, wellKnownDescription(name)].some((text) => includes(text, query));
-  return connections.map((connection) => {
+  const groups = connections.map((connection) => {
     const symbols = lists.get(connection.id) ?? [];
     const rows: BrokerSymbol[] = [];
     for (const symbol of symbols) {
@@ -64,6 +69,10 @@ export function filterPickerSymbols(
     }
     return { connection, rows, cut: rows.length === SYMBOL_PICKER_MAX_ROWS && symbols.length > rows.length };
   });
+  // Look at the found symbol, too: "eur" alone could also be the name of a coin.
+  const found = groups.find(({ connection }) => connection.id === accountId)?.rows[0];
+  const own = ownConnection(connections, accountId, [query, found?.name ?? query]);
+  return groups.toSorted((a, b) => Number(b.connection === own) - Number(a.connection === own));
 }
 
 /**
@@ -77,9 +86,7 @@ export function findPickerSymbol(
   query: string,
   accountId: string | null,
 ): SymbolPick | null {
-  // Some exchanges also list gold and currencies, but a user with a MetaTrader account looks for them there.
-  const isCoin = [null, "coin"].includes(instrumentOf(query).kind);
-  const own = connections.find(({ id, platform }) => id === accountId && (isCoin || platform !== "crypto"));
+  const own = ownConnection(connections, accountId, [query]);
   const ordered = connections.toSorted((a, b) => Number(b === own) - Number(a === own));
   for (const connection of ordered) {
     const list = lists.get(connection.id) ?? [];
@@ -88,10 +95,17 @@ export function findPickerSymbol(
     const symbol = list.find(({ name }) => name.toUpperCase() === query) ?? (isUsual && sameMarketIn(list, query));
     if (symbol) return pickOf(connection, symbol);
   }
-  const [first, ...others] = filterPickerSymbols(ordered, lists, query).flatMap(({ connection, rows }) =>
+  const [first, ...others] = filterPickerSymbols(connections, lists, query, accountId).flatMap(({ connection, rows }) =>
     rows.map((symbol) => pickOf(connection, symbol)),
   );
   return first && others.every(({ symbol }) => symbol === first.symbol) ? first : null;
+}
+
+/** Returns the connection with `accountId`, if the user looks for these symbols there. */
+function ownConnection(connections: readonly Connection[], accountId: string | null, symbols: readonly string[]) {
+  // Some exchanges also list gold and currencies, but a user with a MetaTrader account looks for them there.
+  const isCoin = symbols.every((symbol) => [null, "coin"].includes(instrumentOf(symbol).kind));
+  return connections.find(({ id, platform }) => id === accountId && (isCoin || platform !== "crypto"));
 }
 
 export const pickOf = ({ id, label, platform }: Connection, { name }: BrokerSymbol): SymbolPick => ({
