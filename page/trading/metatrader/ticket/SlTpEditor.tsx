@@ -84,14 +84,19 @@ export function SlTpEditor(props: SlTpEditorProps) {
     UNITS.filter(([mode]) => usable(mode)).map(([value, key]) => ({ value, label: t(key).replace("$", money) }));
   const market = { prices, terms, direction };
   const rulesOf = ({ mode }: LevelInputState) => levelRules(mode, basis().entry);
+  const isLost = (input: LevelInputState) => input.isLost && hasEntry;
   const warningOf = (input: LevelInputState): string | null => {
     const { mode, value } = input;
     const typed = mode === "rr" || mode === "none" ? null : readTyped(value, rulesOf(input));
     if (typed?.is === "fault") return faultText(typed.why);
-    if (mode !== "currency") return null;
-    return !volume ? t("trade.sltp.needVolume") : moveValue === null ? t("trade.noMoveValue") : null;
+    if (mode === "currency") {
+      if (!volume) return t("trade.sltp.needVolume");
+      if (!moveValue) return moveValue === null ? t("trade.noMoveValue") : null;
+    }
+    // The stop would be below 0, for example because 1000 points became 1000 percent when the user changed the unit.
+    const isTooFar = input === sl && isLost(input) && typed?.is === "number" && typed.value > 0;
+    return isTooFar ? t("trade.feedbackSlTooFar") : null;
   };
-  const isLost = (input: LevelInputState) => input.isLost && hasEntry;
   const lost = [sl, tp].find(isLost);
   const whyLost = lost ? (warningOf(lost) ?? t("trade.riskCannotTrade")) : null;
   const { onLost } = props;

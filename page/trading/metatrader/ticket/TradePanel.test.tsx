@@ -923,10 +923,14 @@ test("a typed stop without a valid price blocks the order instead of being left 
   await open("classic");
   await price(0.5, { symbol: "XRPUSD", spread: 0.0004 });
   fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
+  type("Stop-Loss", "50");
+  expect(screen.getByText(/^Risiko/)).toBeTruthy();
   type("Stop-Loss", "8000");
+  // The field says what is wrong, instead of showing the risk at the former stop.
+  expect(screen.queryByText(/^Risiko/)).toBeNull();
   fireEvent.click(buy());
   await settle();
-  expect(screen.getByText("Trade nicht möglich — bitte SL/Risiko/Margin prüfen.")).toBeTruthy();
+  expect(screen.getAllByText("SL zu weit weg — Einheit und Ziffern prüfen")).toHaveLength(2);
   expect(orders).toEqual([]);
   type("Stop-Loss", "");
   fireEvent.click(buy());
