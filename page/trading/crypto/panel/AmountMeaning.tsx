@@ -3,8 +3,18 @@ import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { formatMoney, SteadyLine } from "../../../ui";
 import { Warning } from "../../Warning";
+import { fillsAtOnce } from "../orders/at-once";
 import styles from "./CryptoPanel.module.css";
-import { accountLeverage, baseCoinOf, entryPrice, significant, typedAmount, typedLimit } from "./crypto-ticket";
+import {
+  accountLeverage,
+  baseCoinOf,
+  entryPrice,
+  isSelling,
+  orderOf,
+  significant,
+  typedAmount,
+  typedLimit,
+} from "./crypto-ticket";
 import { type CryptoSource, useTicket } from "./order-desk";
 
 interface AmountMeaningProps {
@@ -13,13 +23,23 @@ interface AmountMeaningProps {
   children: ReactNode;
 }
 
-/** Shows what the typed amount is worth at the order's price, or what is wrong with it or with the limit price. */
+/**
+ * Shows what the typed amount is worth at the order's price, or what is wrong with it or with the limit price. Beginners
+ * use a limit below the market price as a stop, so the text also warns if the market would fill the order at once. But
+ * as long as the order can't be sent, the user needs the room to read why, for example the smallest order.
+ */
 export function AmountMeaning({ source, children }: AmountMeaningProps) {
+  const t = useT();
   const meaning = useMeaning(source);
+  const ticket = useTicket(source);
+  const limit = typedLimit(ticket);
+  const isAtOnce =
+    limit.is === "number" && fillsAtOnce(!isSelling(ticket), limit.value, ticket) === true && orderOf(ticket).ok;
   return (
     <SteadyLine className={styles.amountTexts}>
+      {isAtOnce && <Warning text={t("chartOrder.sofort")} />} {isAtOnce && <br />}
       {meaning} {meaning && <br />}
-      {children}
+      {!isAtOnce && children}
     </SteadyLine>
   );
 }

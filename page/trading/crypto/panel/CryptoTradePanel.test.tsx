@@ -271,6 +271,28 @@ test("no market order is sent while no price is known, even if the amount is in 
   expect(sent.map(({ body }) => body.size)).toEqual(["0.01"]);
 });
 
+test.each([
+  ["a sale of coins below the market price", "spot", { spotSide: "sell" }, "48500", true],
+  ["a sale of coins above the market price", "spot", { spotSide: "sell" }, "51500", false],
+  ["a purchase of coins below the market price", "spot", {}, "48500", false],
+  ["a long above the market price", "futures", {}, "51500", true],
+  ["a short above the market price", "futures", { side: "short" }, "51500", false],
+] as const)(
+  "the panel warns before a limit order that is filled at once: %s",
+  async (_, market, form, limit, warns) => {
+    changeCryptoForm("trade", { ...form, orderType: "limit" });
+    await open(market);
+    const isShown = (text: RegExp) => screen.queryByText(text) !== null;
+    const amount = t(market === "spot" ? "cryptoTrade.amountUsdt" : "cryptoTrade.amountMarginUsdt");
+    type("Limit-Preis", limit);
+    // Who has typed too little needs to read the smallest order first.
+    type(amount, "0.1");
+    expect([isShown(/sofort zum Marktpreis/), isShown(/Mindestgrösse/)]).toEqual([false, true]);
+    type(amount, "1000");
+    expect(isShown(/sofort zum Marktpreis/)).toBe(warns);
+  },
+);
+
 test("a typed limit price and a typed number of coins aren't used for another pair", async () => {
   setCryptoCatalogue(["BTCUSDT", "ETHUSDT"], ["BTCUSDT", "ETHUSDT"], "bitget");
   const change = async (symbol: string) => {

@@ -79,6 +79,10 @@ export const restFaultOf = ({ rule, market, form }: CryptoTicket): OrderErrorKey
 export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
   rule?.baseCoin || tradedCoinOf(pair);
 
+/** Returns true if the order sells, which also opens a short position. */
+export const isSelling = ({ market, form }: Pick<CryptoTicket, "market" | "form">): boolean =>
+  market === "spot" ? form.spotSide === "sell" : form.side === "short";
+
 /** Returns the price for calculating the size: the limit price if it is valid, and otherwise the current price. */
 export function entryPrice({
   market,
@@ -88,7 +92,7 @@ export function entryPrice({
 }: Pick<CryptoTicket, "market" | "unit" | "form" | "mid">): number | null {
   const typed = typedLimit({ form, mid });
   const limit = typed.is === "number" ? positiveOrNull(typed.value) : null;
-  const isSale = market === "spot" ? form.spotSide === "sell" : form.side === "short";
+  const isSale = isSelling({ market, form });
   if (limit === null || (mid === null && isSale && unit === "usd")) return mid;
   // A sale with a limit below the market price is filled at the market price, so calculate the size from the market
   // price. Example: with a limit of 5,000 and a market price of 50,000, the sale would otherwise be ten times as large
