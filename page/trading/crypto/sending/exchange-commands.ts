@@ -44,6 +44,11 @@ export type OrderCommand = Extract<ExchangeCommand, { kind: "order" }>;
 export type CancelCommand = Extract<ExchangeCommand, { kind: "cancel" | "cancelPlan" }>;
 
 export interface ExchangeOutcome extends CommandOutcome {
+  /**
+   * Only after a success: what is known beyond the caller's success message, for example that the order was filled at
+   * once. The user reads this text instead of the caller's. In this case, `message` is empty.
+   */
+  insteadOfDone?: string;
   /** The key of the error if the command was rejected or couldn't be sent (see `tradeErrorKey`). */
   errorKey?: string;
   /** The exchange's own code for the reason of a rejection, for example "hedge_leverage_mismatch". */
@@ -73,7 +78,8 @@ export async function runExchangeCommand(
   try {
     const reply: unknown = await send(command, key);
     const isPlacing = command.kind === "order" || command.kind === "plan";
-    if (isRecord(reply)) return { result: "done", message: reply.replay === true ? replayText(command) : "", reply };
+    if (isRecord(reply))
+      return { result: "done", message: "", insteadOfDone: reply.replay === true ? replayText(command) : "", reply };
     // The command was accepted, but its answer can't be read. So the state of a new order isn't known.
     return isPlacing ? unclearOutcome(command) : { result: "done", message: "" };
   } catch (error) {
@@ -207,5 +213,8 @@ export function nameOfCommand({ kind, request }: ExchangeCommand): string {
   const isClose = "action" in request && request.action === "close";
   return isClose ? `${t("positions.close")} · ${what}` : what;
 }
+
+/** Returns the message for a command whose order, stop or target no longer exists at the exchange. */
+export const goneText = (command: ExchangeCommand): string => t("trade.orderGone", { command: nameOfCommand(command) });
 
 const SIDES = { buy: "trade.buy", sell: "trade.sell", long: "trade.sltp.long", short: "trade.sltp.short" } as const;

@@ -11,6 +11,7 @@ import {
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
+  goneText,
   isPositionPlan,
   nameOfCommand,
   type OrderCommand,
@@ -51,7 +52,7 @@ export async function runCommand(
  * text "already executed" is removed, because the user pressed only once.
  */
 function learnOfFirst(again: ExchangeOutcome): ExchangeOutcome | null {
-  if (again.result === "done") return { ...again, message: "" };
+  if (again.result === "done") return { ...again, insteadOfDone: "" };
   return again.result === "refused" && JUDGED.includes(again.errorKey ?? "") ? again : null;
 }
 
@@ -69,8 +70,7 @@ async function runCancel(command: CancelCommand, key: string, isWanted: () => bo
     const outcome = await runExchangeCommand(command, key);
     if (outcome.result === "done" || outcome.result === "unsent") return outcome;
     const trace = await traceOfFailed(command, key, outcome);
-    if (typeof trace === "object")
-      return { result: "done", message: t("trade.orderGone", { command: nameOfCommand(command) }), mayBeFilled: true };
+    if (typeof trace === "object") return { ...doneAs(goneText(command)), mayBeFilled: true };
     if (outcome.result === "refused" || steadyNow() - begunAt > CANCEL_FOR_MS) return outcome;
     await wait(CANCEL_AGAIN_MS);
     if (!isWanted()) return outcome;
@@ -117,10 +117,11 @@ async function judgePlanChange(
   // If the exchange shows no effect of the command, but hasn't rejected it either, it may still be carried out later.
   if (trace === "unknown" || (trace === "none" && outcome.result === "unclear")) return unclearOutcome(command);
   if (trace === "none") return outcome;
-  if (trace.what === "ran") return { result: "done", message: doneText(command) };
-  const message = t("trade.orderGone", { command: nameOfCommand(command) });
-  return { result: command.kind === "deletePlan" ? "done" : "refused", message };
+  if (trace.what === "ran") return doneAs(doneText(command));
+  return command.kind === "deletePlan" ? doneAs(goneText(command)) : { result: "refused", message: goneText(command) };
 }
+
+const doneAs = (insteadOfDone: string): ExchangeOutcome => ({ result: "done", message: "", insteadOfDone });
 
 const RAN = { what: "ran" } as const;
 
@@ -147,11 +148,11 @@ async function judgeOrder(command: OrderCommand, key: string, outcome: ExchangeO
   if (!trace) {
     if (mayWait) return outcome;
     const isClose = request.market === "futures" && request.action === "close" && orderType === "market";
-    const message = isClose ? t("trade.taken", { command: nameOfCommand(command) }) : "";
-    return { ...outcome, message, isFillUnknown: true };
+    const insteadOfDone = isClose ? t("trade.taken", { command: nameOfCommand(command) }) : "";
+    return { ...outcome, insteadOfDone, isFillUnknown: true };
   }
   if (trace.what === "ran" && mayWait)
-    return { ...outcome, message: t("trade.ranAtOnce", { command: nameOfCommand(command) }) };
+    return { ...outcome, insteadOfDone: t("trade.ranAtOnce", { command: nameOfCommand(command) }) };
   if (trace.what !== "didNotRun") return outcome;
   return { result: "refused", message: t("cryptoTrade.err.exchangeError"), errorKey: "exchangeError" };
 }

@@ -140,7 +140,7 @@ export async function sendExchangeCommand(
   if (kind === "order" && request.orderType === "limit" && reply?.orderId)
     notePlacedOrder(request.exchange, String(reply.orderId), clientOidOf(request.market, key, reply));
   if (outcome.result === "done") {
-    const text = done && (outcome.message || done(outcome));
+    const text = done && (outcome.insteadOfDone || done(outcome));
     if (text) tell(key, command, panelId, outcome, text);
   } else {
     const message = failed ? failed(outcome) : outcome.message;
@@ -149,7 +149,7 @@ export async function sendExchangeCommand(
   if (outcome.result === "unclear") startCheck(key);
   else if (!step) openExchangeCommands.forget(key);
   if (outcome.isFillUnknown && command.kind === "order")
-    lookAgain(command, key, panelId, { reply, done: outcome.message && done ? done(outcome) : "" });
+    lookAgain(command, key, panelId, { reply, done: outcome.insteadOfDone && done ? done(outcome) : "" });
   return outcome;
 }
 
@@ -286,13 +286,17 @@ function tell(
     ticket: ticket && ticketKey(account, ticket),
     isVital,
   };
-  tellOutcome(told, outcome, { text: outcome.message || text });
+  tellOutcome(told, outcome, { text });
 }
 
-function logOutcome(command: ExchangeCommand, { result, message }: ExchangeOutcome): void {
+function logOutcome(command: ExchangeCommand, { result, message, insteadOfDone }: ExchangeOutcome): void {
   const isCancel = ["cancel", "cancelPlan", "deletePlan"].includes(command.kind);
   const art = result !== "done" ? "fehler" : isCancel ? "storno" : "order";
-  logProtokoll(art, protocolPlace(command), [nameOfCommand(command), message].filter(Boolean).join(": "));
+  logProtokoll(
+    art,
+    protocolPlace(command),
+    [nameOfCommand(command), insteadOfDone || message].filter(Boolean).join(": "),
+  );
 }
 
 /**
