@@ -1,40 +1,27 @@
-import { numberOf } from "../../../feeds/numbers";
 import { newClientId } from "../../../state/client-id";
-import { soonOrFailed } from "../../../state/server/api-client";
-import type {
-  CryptoOpenOrder,
-  CryptoOrderRequest,
-  CryptoPlanOrder,
-  CryptoPositionsReply,
-} from "../../../state/server/crypto-types";
-import { LIST_LAG_MS } from "../../../state/server/list-lag";
+import type { CryptoOrderRequest, CryptoPlanOrder, CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { wait } from "../../../state/wait";
-import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
 import { isTooLate, pressedOnceFree } from "../../commands/press";
 import { CommandsStore, runningAt, whileFree } from "../../commands/running-commands";
 import { tellFault } from "../../commands/tell-outcome";
-import { withoutDust } from "../decimal-text";
 import type { OrderCheck } from "../order-rules";
-import { amountOf, askOrder } from "../orders/ask-order";
-import { parsePlanOrderLines } from "../orders/order-lines";
 import { clientOidOfPlaced } from "../orders/placed-orders";
 import { unsettledFor } from "../pair/account-news";
-import { planOrders, plansOf, readOrders } from "../pair/pair-facts";
-import { readCryptoPositions } from "../positions/positions-feed";
 import {
   type CancelCommand,
   type ExchangeCommand,
   type ExchangeOutcome,
-  nameOfCommand,
+  goneText,
   type PlanCommand,
   placeOfCommand,
   triggerFaultOf,
 } from "./exchange-commands";
 import { openExchangeCommands, passOnOldStops } from "./exchange-follow-up";
+import { accountNow, type Cancelled, filledInTheEnd, findWaiting, restOf, type Waiting } from "./old-order";
 import { newStopOf } from "./order-traces";
 import { sendExchangeCommand } from "./send-exchange-command";
-import { holdingOf, takenBetween } from "./taken-between";
+import { holdingOf } from "./taken-between";
 
 export interface Replacement {
   /** When the user pressed the button, as a `steadyNow` time. */
@@ -136,17 +123,6 @@ async function moveStop(
   return sendExchangeCommand(cancel, { panelId, pressedAt, done, newStop });
 }
 
-interface Cancelled {
-  /**
-   * The new order as planned before the old one was cancelled. If more of the old order was filled in the meantime, a
-   * smaller one is placed.
-   */
-  planned: ExchangeCommand;
-  /** The account's positions and coins before the old order was cancelled. Null if they couldn't be loaded. */
-  account: CryptoPositionsReply | null;
-  mayBeFilled: boolean;
-}
-
 /** Places the new order for the part of the old one that wasn't filled. */
 async function placeRest(
   replacement: Replacement,
@@ -175,11 +151,6 @@ async function placeRest(
   return sendExchangeCommand(rest.body, { panelId, pressedAt, done, failed });
 }
 
-const goneText = (cancel: CancelCommand) => t("trade.orderGone", { command: nameOfCommand(cancel) });
-
-const accountNow = ({ request }: CancelCommand): Promise<CryptoPositionsReply | null> =>
-  soonOrFailed(readCryptoPositions(request.exchange), LIST_LIMIT_MS).catch(() => null);
-
 /**
  * Returns true if the account can't pay for the coins at their new price, not even with the money that the old order
  * reserves. This happens whenever an order for all of the money is moved up.
@@ -188,117 +159,4 @@ function costsTooMuch(account: CryptoPositionsReply | null, order: CryptoOrderRe
   const usdt = account?.spot?.assets.find(({ coin }) => coin === "USDT");
   if (order.market !== "spot" || order.side !== "buy" || !usdt || !old.price) return false;
   return Number(order.size) * Number(order.price) > usdt.available + restOf(old) * old.price;
-}
-
-interface Waiting {
-  size: number;
-  price?: number;
-  filled: number;
-  clientOid?: string | undefined;
-  /** All trigger orders of the pair, if the old order is one of them. */
-  plans?: readonly CryptoPlanOrder[];
-}
-
-const restOf = ({ size, filled }: Waiting) => Math.max(0, withoutDust(size - filled));
-
-/**
- * Returns the order that the command is to cancel. Null if that order is no longer open. "fillUnknown" if a part of the
- * order may be filled, but the exchange doesn't say how much.
- */
-async function findWaiting({ kind, request }: CancelCommand): Promise<Waiting | "fillUnknown" | null> {
-  const { symbol, exchange, orderId } = request;
-  if (kind === "cancelPlan") {
-    const isMeant = (plan: CryptoPlanOrder) => String(plan.orderId) === orderId;
-    const asked = plansOf(exchange, symbol);
-    const plans = await soonOrFailed(asked, LIST_LIMIT_MS).catch(() => {
-      // Exchanges answer slowly when prices move fast. To move a stop, the last known list is good enough, because the
-      // old stop stays until the new one exists. But an order that opens a position may have been filled since, and
-      // would be placed twice. So wait for the exchange's answer in this case.
-      const last = planOrders.last({ exchange, symbol, market: "futures" }) ?? [];
-      const [line] = parsePlanOrderLines(last.filter(isMeant), symbol);
-      return line?.art === "schliessen" ? last : asked;
-    });
-    const plan = plans.find(isMeant);
-    return plan ? { size: numberOf(plan.size), filled: 0, plans } : null;
-  }
-  const { market } = request;
-  const orders = await readOrders({ exchange, market, symbol });
-  if (!orders) throw new Error("the orders can't be read");
-  const order = orders.find((one) => String(one.orderId) === orderId);
-  if (!order) return null;
-  const filled = await filledOf(order, exchange);
-  return filled === null
-    ? "fillUnknown"
-    : { size: numberOf(order.size), price: numberOf(order.price), filled, clientOid: order.clientOid };
-}
-
-/** The states of an open order of which nothing is filled yet. */
-const UNFILLED: readonly unknown[] = ["live", "new"];
-
-/** Returns how much of an open order is filled. Null if the exchange doesn't say it. */
-async function filledOf(order: CryptoOpenOrder, exchange: string): Promise<number | null> {
-  const filled = amountOf(order.filledSize);
-  if (filled !== null) return filled;
-  if (UNFILLED.includes(order.status?.toLowerCase())) return 0;
-  const clientOid = order.clientOid ?? clientOidOfPlaced(exchange, String(order.orderId));
-  if (!clientOid) return null;
-  return (await askOrder(exchange, order.symbol, clientOid))?.gefuellt ?? null;
-}
-
-/** The time limit for loading positions or trigger orders while the user waits for an order to be moved. */
-const LIST_LIMIT_MS = 2000;
-const LOOK_PAUSE_MS = 400;
-
-interface Fill {
-  /** How much of the cancelled order was filled. Null if that can't be found out in time. */
-  filled: number | null;
-  /** How long the terminal waited on purpose, so that the account certainly shows the fill. */
-  waitedMs?: number;
-}
-
-/** Finds out how much of the cancelled order was filled. `freeAt` is the time when that order was cancelled. */
-async function filledInTheEnd(
-  cancel: CancelCommand,
-  waiting: Waiting,
-  { planned, account, mayBeFilled }: Cancelled,
-  freeAt: number,
-): Promise<Fill> {
-  const reported = await inTime(freeAt, () => reportedFill(cancel, waiting, freeAt));
-  if (reported !== "unreported") return { filled: reported };
-  if (mayBeFilled) return { filled: null };
-  if (planned.kind !== "order") return { filled: waiting.filled };
-  const { request } = planned;
-  // The account looks the same whether nothing was filled or a fill isn't shown yet, so wait before reading it.
-  // Exception: an open sale reserves its coins, so `takenBetween` sees whether the account already shows the cancel.
-  const waitedMs = request.market === "futures" || request.side === "buy" ? LIST_LAG_MS : 0;
-  await wait(freeAt + waitedMs - steadyNow());
-  const taken = await inTime(freeAt + waitedMs, async () =>
-    takenBetween(account, await accountNow(cancel), request, restOf(waiting)),
-  );
-  return { filled: taken === null ? null : waiting.filled + taken, waitedMs };
-}
-
-/** Asks again while the answer is null, as long as the new order may still be sent. */
-async function inTime<T>(pressedAt: number, ask: () => Promise<T | null>): Promise<T | null> {
-  for (;;) {
-    const answer = await ask();
-    if (answer !== null || isTooLate(pressedAt)) return answer;
-    await wait(LOOK_PAUSE_MS);
-  }
-}
-
-/** Returns the filled amount that the exchange reports. Null: not known yet. "unreported": the exchange can't tell. */
-async function reportedFill(
-  { kind, request }: CancelCommand,
-  // Not every exchange names the client order ids in its list of orders.
-  { filled, clientOid = clientOidOfPlaced(request.exchange, request.orderId) }: Waiting,
-  freeAt: number,
-): Promise<number | null | "unreported"> {
-  if (kind === "cancelPlan" || !clientOid) return "unreported";
-  const state = await askOrder(request.exchange, request.symbol, clientOid).catch(() => undefined);
-  // If the exchange can't find the order by its client order id, another request wouldn't help.
-  if (state === null) return "unreported";
-  // If the requests still fail after this time, stop asking: the account shows the fill by now.
-  if (state === undefined && steadyNow() - freeAt >= LIST_LAG_MS) return "unreported";
-  return state?.status === "canceled" || state?.status === "filled" ? Math.max(filled, state.gefuellt) : null;
 }
