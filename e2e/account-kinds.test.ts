@@ -3,6 +3,7 @@ import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import type { AccountTerms } from "../standins/bridge/account";
 import { TERMINALS } from "../standins/bridge/terminals";
 import { launch } from "./harness";
+import { typeInto } from "./type-into";
 
 /** How late the account's list of positions is, in ms. */
 const LATE = 1000;
@@ -100,7 +101,7 @@ test("on a netting account, a later order doesn't make a lost order look carried
   await ticket.getByRole("button", { name: /^Tannwald/ }).click();
   await ticket.getByText("Klassisch", { exact: true }).click();
   const buy = async (lots: string) => {
-    await ticket.getByRole("textbox", { name: "Lot-Grösse" }).fill(lots);
+    await typeInto(ticket.getByRole("textbox", { name: "Lot-Grösse" }), lots);
     await ticket.getByRole("button", { name: /^Kaufen/ }).click();
   };
   await row.filter({ hasText: "SELL" }).waitFor();

@@ -77,7 +77,7 @@ test("each account is listed once, and the search finds the last of 9,000 symbol
   expect(await dialog.getByRole("button", { name: "Öffnen" }).count()).toBeLessThan(60);
   const last = world.accounts.symbols("mt5-2").at(-1);
   await dialog.getByRole("textbox").selectText();
-  await typeInto(dialog.getByRole("textbox"), last?.description ?? "");
+  await page.keyboard.type(last?.description ?? "");
   await dialog.getByText(`${last?.name}`).dblclick();
   await page.getByRole("tabpanel", { name: `Chart — ${last?.name}` }).waitFor();
   const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });

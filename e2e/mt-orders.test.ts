@@ -58,11 +58,26 @@ test("lots that are typed right after a click on ½ replace the suggested lots",
   const terminal = await launch({ past: ({ accounts }) => accounts.trade(order) });
   const { row, bought } = await openTicket(terminal, LOCAL);
   await row.getByRole("button", { name: "½" }).click();
-  await typeInto(row.getByRole("textbox"), "1");
+  await row.getByRole("textbox").waitFor();
+  await terminal.page.keyboard.type("1");
   await terminal.page.keyboard.press("Enter");
   const volumes = () => bought().map(({ volume }) => volume);
   await expect.poll(volumes).not.toEqual([4]);
   expect(volumes()).toEqual([3]);
+});
+
+test("a click beside 0.10 and 2 makes 2 lots, also the second time", async () => {
+  const terminal = await launch();
+  const { ticket, buy, bought } = await openTicket(terminal, LOCAL);
+  await ticket.getByText("Klassisch", { exact: true }).click();
+  const lots = ticket.getByRole("textbox", { name: "Lot-Grösse" });
+  expect(await lots.inputValue()).toBe("0.10");
+  for (const typed of ["2", "0.10", "2"]) {
+    await typeInto(lots, typed);
+    expect(await lots.inputValue()).toBe(typed);
+  }
+  await buy.click();
+  await expect.poll(() => bought().map(({ volume }) => volume)).toEqual([2]);
 });
 
 test.each([
