@@ -106,6 +106,15 @@ describe.each(Object.keys(PLACES))("from %s", (place) => {
     expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
   });
 
+  test("if another order reserves a part of the position, the message about the close says what is still open", async () => {
+    account.own = 26_000;
+    record.setState({ positions: [account.position()] });
+    await close(place, true);
+    const closed = t("makerLauf.ausGefuelltZu", { symbol: "BTCUSDT", seite: "Long", menge: "0.2" });
+    const rest = t("makerLauf.seiteNochOffen", { menge: "0.1" });
+    expect([account.closed, toast.list().map(({ text }) => text)]).toEqual([["0.2"], [`${closed} · ${rest}`]]);
+  });
+
   test("a rejected close is reported once, with a button to try again", async () => {
     account.refuses = true;
     render(<MakerToastStack />);
@@ -325,6 +334,22 @@ test.each(["a chart", "a notice"])(
     expect([account.closed, account.run().laeuft]).toEqual([[HALF], true]);
   },
 );
+
+test("coins that a maker run has just closed aren't called open, though the list of positions still contains them", async () => {
+  account.start("close");
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  await settle(4000);
+  const late = account.position();
+  account.position = () => late;
+  account.size = 0.2;
+  Object.assign(account.run(), { laeuft: false, isFilled: true });
+  await settle(1500);
+  fromPill(true);
+  await settle(400);
+  expect(toast.list().map(({ text }) => text)).toEqual([
+    t("makerLauf.ausGefuelltZu", { symbol: "BTCUSDT", seite: "Long", menge: "0.2" }),
+  ]);
+});
 
 test("if an order of the user is to close the whole position, a rejected close says so", async () => {
   render(<MakerToastStack />);

@@ -120,10 +120,12 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const order = { ...terms.body, exchange, ...gates.communityFlag() };
   const command = { kind: "order", request: order } as const;
   const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
+  // Right after a change of the account, the list of positions can still contain coins that are already closed.
+  const rest = unsettledFor(exchange) > 0 ? [] : stillOpen(terms, menge);
   const press = {
     panelId,
     pressedAt,
-    done: () => t("makerLauf.ausGefuelltZu", values),
+    done: () => [t("makerLauf.ausGefuelltZu", values), ...rest].join(" · "),
     failed: ({ result, message }: ExchangeOutcome) => {
       const why = result === "refused" && isReserved(request) ? t("chart.positionHeld") : message;
       return (result === "refused" || result === "unsent") && noteFailure(request, why) ? null : why;
@@ -150,6 +152,19 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
 
 type TermsNow =
   (Extract<CloseTerms, { ok: true }> & { position: Closable; isAll: boolean }) | { ok: false; fault: string };
+
+/**
+ * Returns what the success message must add if less is closed than the user wanted, because other orders reserve the
+ * remaining coins.
+ */
+function stillOpen({ body, closes, position }: Extract<TermsNow, { ok: true }>, wanted: string | undefined): string[] {
+  const { size = 0, available } = position;
+  // The stopped maker runs release their coins, which are then closed, too.
+  const released = closes - Number(body.size);
+  const reserved = withoutDust(size - available - released);
+  const isAll = wanted === undefined || Number(wanted) > Number(body.size);
+  return isAll && reserved > 0 ? [t("makerLauf.seiteNochOffen", { menge: plainNumber(reserved) })] : [];
+}
 
 /** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
 async function termsNow(request: CloseRequest, last: Closable | undefined): Promise<TermsNow> {

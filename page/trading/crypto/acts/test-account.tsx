@@ -66,7 +66,8 @@ export function testAccount() {
     },
     position: (): CryptoPosition => {
       const held = account.runs.filter((run) => run.laeuft && run.handlung === "close" && run.symbol === "BTCUSDT");
-      const available = Number(held.reduce((free, { menge }) => free - menge, account.size).toFixed(3));
+      const free = account.size - (account.own ? 0.1 : 0);
+      const available = Number(held.reduce((rest, { menge }) => rest - menge, free).toFixed(3));
       const more = { openPriceAvg: 25_000, markPrice: 25_000, leverage: 10, marginMode: "isolated", cTime: 5 };
       return { symbol: "BTCUSDT", holdSide: "long", size: account.size, available, ...more } as CryptoPosition;
     },
