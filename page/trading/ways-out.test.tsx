@@ -300,7 +300,12 @@ async function remove(id: string): Promise<void> {
 /** Confirms the question, if the action asks one. */
 async function sayYes(): Promise<void> {
   const names = [t("chartOrder.bestaetigen"), t("cryptoLevelLines.yes")];
-  for (const name of names) if (screen.queryByRole("button", { name })) await press("button", name);
+  for (const name of names) {
+    if (!screen.queryByRole("button", { name })) continue;
+    // The other button must not be "Cancel": in English, this could also mean that the order is cancelled.
+    screen.getByRole("button", { name: t("makerLauf.nein") });
+    await press("button", name);
+  }
 }
 
 function panel(market: "spot" | "futures"): ReactNode {

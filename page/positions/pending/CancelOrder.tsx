@@ -39,7 +39,7 @@ export function CancelOrder({ panelId, order }: { panelId: string; order: OpenEx
         title={name}
         danger
         confirmLabel={t("chartOrder.bestaetigen")}
-        cancelLabel={t("common.cancel")}
+        cancelLabel={t("makerLauf.nein")}
         onCancel={() => setAsked(null)}
         onConfirm={() => {
           setAsked(null);

@@ -77,7 +77,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
           title={t("chartOrder.stornierenTitel")}
           danger
           confirmLabel={t("chartOrder.bestaetigen")}
-          cancelLabel={t("common.cancel")}
+          cancelLabel={t("makerLauf.nein")}
           onCancel={dropAsked}
           onConfirm={() => {
             dropAsked();

@@ -65,7 +65,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
         <p>{questionOf(action, names, hint)}</p>
         <div className={styles.buttons}>
           <Button disabled={isBusy} onClick={() => desk.dropPending()}>
-            {t("common.cancel")}
+            {t("makerLauf.nein")}
           </Button>
           <Button
             variant={isAsked(action) ? action.ton : buysWith(action) ? "buy" : "sell"}

@@ -37,7 +37,7 @@ export function ChangeQuestion({ change: { order, newPrice, isAtOnce }, coin, pr
       open
       title={t(newPrice === null ? "cryptoLevelLines.cancelQuestion" : "cryptoLevelLines.moveQuestion")}
       confirmLabel={t("cryptoLevelLines.yes")}
-      cancelLabel={t("cryptoLevelLines.cancel")}
+      cancelLabel={t("makerLauf.nein")}
       onCancel={onCancel}
       onConfirm={() => {
         if (isLast) SettingsStore.getState().setCryptoOrderMoveConfirm(false);
