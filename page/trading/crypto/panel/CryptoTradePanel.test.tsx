@@ -272,6 +272,16 @@ test("no market order is sent while no price is known, even if the amount is in 
 });
 
 test.each([
+  ["buy", "1'234.57 USDT"],
+  ["sell", "0.5 BTC"],
+] as const)("to %s coins, the panel shows what is available for that: %s", async (spotSide, available) => {
+  coins = [{ coin: "BTC", available: 0.5, valueUsdt: 25_000 }];
+  changeCryptoForm("trade", { spotSide });
+  await open("spot");
+  expect(screen.getByText(t("cryptoTrade.spotAvailable")).parentElement?.textContent).toContain(available);
+});
+
+test.each([
   ["a sale of coins below the market price", "spot", { spotSide: "sell" }, "48500", true],
   ["a sale of coins above the market price", "spot", { spotSide: "sell" }, "51500", false],
   ["a purchase of coins below the market price", "spot", {}, "48500", false],

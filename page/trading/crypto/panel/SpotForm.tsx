@@ -1,9 +1,10 @@
 import { Missing } from "../../../controls/Missing";
 import { sumOf } from "../../../state/partial-list";
 import { useT } from "../../../texts";
-import { formatMoney, Segmented } from "../../../ui";
+import { formatMoney, formatSize, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { AmountFields } from "./AmountFields";
+import { baseCoinOf } from "./crypto-ticket";
 import { Figures } from "./Figures";
 import type { FormProps } from "./form-props";
 import { Holdings } from "./Holdings";
@@ -14,10 +15,12 @@ export function SpotForm({ source, onChange }: FormProps) {
   const t = useT();
   const { form, positions } = source;
   const assets = positions?.spot?.assets;
-  const usdt = assets?.find(({ coin }) => coin === "USDT");
-  const money = (amount: number | null) => {
+  // A sale needs coins. With the dollars in their place, a user without these coins wouldn't understand a refusal.
+  const paidIn = form.spotSide === "sell" ? baseCoinOf(source) : "USDT";
+  const available = assets?.find(({ coin }) => coin === paidIn)?.available ?? 0;
+  const unlessHidden = (text: string) => {
     if (positions?.spotStatus === "keine_berechtigung") return t("cryptoTrade.spotKeinRecht");
-    return assets ? `${formatMoney(amount)} USDT` : "…";
+    return assets ? text : "…";
   };
   const { sum, missing } = sumOf(
     { rows: assets ?? [], missing: [] },
@@ -32,13 +35,13 @@ export function SpotForm({ source, onChange }: FormProps) {
         of={[
           {
             label: t("cryptoTrade.spotAvailable"),
-            value: money(usdt ? usdt.available : 0),
+            value: unlessHidden(`${paidIn === "USDT" ? formatMoney(available) : formatSize(available)} ${paidIn}`),
           },
           {
             label: t("cryptoTrade.spotTotal"),
             value: (
               <>
-                {money(sum)}
+                {unlessHidden(`${formatMoney(sum)} USDT`)}
                 <Missing names={missing} />
               </>
             ),
