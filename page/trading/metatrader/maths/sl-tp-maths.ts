@@ -1,7 +1,7 @@
 import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull, powerOfTenth } from "../../../state/numbers";
 import type { BidAsk } from "../../../state/prices/ticks-normalize";
-import { type NumberRules, readTyped } from "../../../ui";
+import { type NumberRules, plainNumber, readTyped } from "../../../ui";
 import type { TradeDirection } from "../ticket/ticket-forms";
 import type { PriceMoveValue } from "./price-move-value";
 
@@ -80,6 +80,36 @@ export function resolveTpPrice(
   if (mode === "price") return typedPrice(value, basis.entry);
   const distance = mode === "rr" ? rewardDistance(value, basis.entry, slPrice) : slTpDistance(mode, value, basis);
   return priceAt(basis, mode, basis.direction === "long" ? 1 : -1, distance);
+}
+
+/**
+ * Returns true if the typed number can only be a price, such as 2620 for gold at 2632, or 1.09 for EURUSD at 1.10. Other
+ * numbers can also be a distance, such as 150 pips for a dollar at 156 yen.
+ */
+export function isSurelyPrice(text: string, market: number): boolean {
+  const price = numberAboveZero(text);
+  const isExact = text.replace(/\D/g, "").length >= 4 || /[.,]\d\d/.test(text);
+  return price !== null && isExact && Math.abs(price / market - 1) < 0.1;
+}
+
+/**
+ * Returns the number that the user would have to type in the unit `mode` for a stop or target at this price. Null if a
+ * value that is needed for this is unknown.
+ */
+export function levelIn(mode: SlTpInputMode, price: number, basis: LevelBasis, slPrice: number | null): string | null {
+  const { entry, fill, terms, volume, moveValue } = basis;
+  if (!(entry > 0)) return null;
+  const distance = Math.abs(entry - price);
+  const [value, decimals] = {
+    price: [price, terms.digits],
+    pips: [distance / terms.pip, 2],
+    points: [distance / powerOfTenth(terms.digits), 0],
+    percent: [(distance / entry) * 100, 2],
+    currency: [moneyAtLevel(fill, price, volume, moveValue), 2],
+    rr: [slPrice && distance / Math.abs(entry - slPrice), 2],
+    none: [null, 0],
+  }[mode] as [number | null, number];
+  return value && Number.isFinite(value) ? plainNumber(Number(value.toFixed(decimals))) : null;
 }
 
 const typedPrice = (text: string, market: number): number | null => numberAboveZero(text, levelRules("price", market));

@@ -4,7 +4,15 @@ import type { SymbolTerms } from "../../../state/accounts/symbols/symbol-records
 import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { type Option, readTyped } from "../../../ui";
-import { type LevelBasis, levelRules, resolveTpPrice, type SlTpInputMode, slPriceFromMode } from "../maths/sl-tp-maths";
+import {
+  isSurelyPrice,
+  type LevelBasis,
+  levelIn,
+  levelRules,
+  resolveTpPrice,
+  type SlTpInputMode,
+  slPriceFromMode,
+} from "../maths/sl-tp-maths";
 import { LevelDistanceLine } from "./LevelDistanceLine";
 import { LevelInput } from "./LevelInput";
 import { moneySign, type OrderPricesStore } from "./order-prices";
@@ -58,6 +66,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
     return { direction, entry, fill, terms, volume, moveValue };
   };
   const slLevel = draftLevel(props.slPrice, terms);
+  const express = (mode: SlTpInputMode, price: number) => levelIn(mode, price, basis(), slLevel);
+  const isPrice = (typed: string) => isSurelyPrice(typed, basis().entry);
   const derivedFrom = [direction, volume, terms.digits, terms.priceStep, hasEntry, moveValue?.from];
 
   const sl = useLevelInput({
@@ -66,6 +76,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
     emptyMode: "price",
     grid: terms,
     derive: (mode, value) => slPriceFromMode(mode, value, basis()),
+    express,
+    isSurelyPrice: isPrice,
     derivedFrom,
   });
   const tp = useLevelInput({
@@ -74,6 +86,8 @@ export function SlTpEditor(props: SlTpEditorProps) {
     emptyMode: "none",
     grid: terms,
     derive: (mode, value) => resolveTpPrice(mode, value, basis(), slLevel),
+    express,
+    isSurelyPrice: isPrice,
     derivedFrom: [...derivedFrom, slLevel],
   });
   useEffect(() => {
@@ -122,7 +136,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
           {...market}
           levels={props.levels}
           isSmall={props.slPrice !== "" || slWarning !== null}
-          onPick={(text) => sl.change({ mode: "price", value: text })}
+          onPick={(text) => sl.change({ mode: "price", value: text, typed: false })}
         />
         <LevelDistanceLine
           {...market}

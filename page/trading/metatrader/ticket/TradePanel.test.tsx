@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type {
   BridgeCallResult,
   BridgeLifecycleState,
@@ -917,6 +917,95 @@ test.each([
     expect(orders).toHaveLength(isLevel ? 1 : 0);
   },
 );
+
+describe("a stop or target stays at its price when only its unit changes", () => {
+  const field = (name: string) => screen.getByRole<HTMLInputElement>("textbox", { name });
+  const choose = (unit: "price" | "pips" | "points" | "percent" | "money" | "rr", name = "Stop-Loss") => {
+    const value = String(["price", "pips", "points", "percent", "money", "rr"].indexOf(unit));
+    fireEvent.change(screen.getByRole("combobox", { name: `${name}-Eingabemodus` }), { target: { value } });
+    return field(name).value;
+  };
+  /** Sets the stop or target, as if the user had dragged its line on the chart. */
+  const drag = (levels: { sl?: string; tp?: string }) =>
+    act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", connection, prices }, levels));
+  const begin = async () => {
+    await open("classic");
+    await price(1.1);
+  };
+
+  test("in every unit, also if the lots, the price or the side change afterwards", async () => {
+    await begin();
+    drag({ sl: "1.09" });
+    const shown = (["pips", "points", "percent", "money", "price"] as const).map((unit) => choose(unit));
+    expect(shown).toEqual(["101", "1010", "0.92", "102", "1.09"]);
+    choose("money");
+    type("Lot-Grösse", "0.20");
+    await settle();
+    expect(field("Stop-Loss").value).toBe("204");
+    choose("pips");
+    await price(1.105);
+    type("Lot-Grösse", "0.10");
+    await settle();
+    expect([field("Stop-Loss").value, formOf().sl]).toEqual(["151", "1.09"]);
+    fireEvent.click(buy());
+    await settle();
+    expect(orders).toMatchObject([{ sl: 1.09 }]);
+  });
+
+  test("if the value in the new unit isn't known yet", async () => {
+    await begin();
+    drag({ sl: "1.09", tp: "1.12" });
+    type("Lot-Grösse", "");
+    expect(choose("money")).toBe("");
+    type("Lot-Grösse", "0.10");
+    await settle();
+    expect([field("Stop-Loss").value, formOf().sl]).toEqual(["102", "1.09"]);
+    drag({ sl: "" });
+    expect(choose("rr", "Take-Profit")).toBe("");
+    type("Stop-Loss", "1.0900");
+    await settle();
+    expect([field("Take-Profit").value, formOf().tp]).toEqual(["1.97", "1.12"]);
+  });
+
+  test("and its number doesn't change while the user is about to replace it", async () => {
+    await begin();
+    drag({ sl: "1.09" });
+    expect(choose("points")).toBe("1010");
+    await price(1.105);
+    // This makes the ticket render again.
+    act(() => changeTicketForm({ panelId: "trade", symbol: "EURUSD", connection, prices }, { tp: "1.13" }));
+    expect(field("Stop-Loss").value).toBe("1010");
+  });
+
+  test("also after the target was switched off, but an empty field sends no order", async () => {
+    await begin();
+    drag({ sl: "1.09", tp: "1.12" });
+    const target = () => formOf().tp;
+    expect([choose("pips", "Take-Profit"), target()]).toEqual(["199", "1.12"]);
+    const units = screen.getByRole("combobox", { name: "Take-Profit-Eingabemodus" });
+    fireEvent.change(units, { target: { value: "6" } });
+    expect(target()).toBe("");
+    expect([choose("pips", "Take-Profit"), target()]).toEqual(["199", "1.12"]);
+    choose("rr", "Take-Profit");
+    type("Stop-Loss", "");
+    await settle();
+    expect(field("Take-Profit").value).toBe("");
+    fireEvent.click(buy());
+    await settle();
+    expect(orders).toEqual([]);
+  });
+
+  test("if the user has typed a price. But who types 50 can mean pips, and choose them next", async () => {
+    await begin();
+    type("Stop-Loss", "1.0950");
+    expect([choose("pips"), formOf().sl]).toEqual(["51", "1.09500"]);
+    choose("price");
+    type("Stop-Loss", "50");
+    expect([choose("pips"), formOf().sl]).toEqual(["50", "1.09510"]);
+    type("Stop-Loss", "20");
+    expect([choose("points"), formOf().sl]).toEqual(["20", "1.09990"]);
+  });
+});
 
 test("a typed stop without a valid price blocks the order instead of being left out", async () => {
   SymbolGroupStore.getState().setGroupSymbol("blue", "XRPUSD");

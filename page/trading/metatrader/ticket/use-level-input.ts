@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { type PriceGrid, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import { typedPrice } from "../../../ui/decimal";
@@ -8,7 +8,10 @@ import { draftText } from "./order-ticket";
 interface TypedLevel {
   mode: SlTpInputMode;
   value: string;
-  /** True if the user typed the value here. False if the price was set elsewhere, for example by dragging its line. */
+  /**
+   * True if the user typed the value here. False if the price was set elsewhere, for example by dragging its line. The
+   * price then stays, whatever changes, and the field shows this price in the chosen unit.
+   */
   typed: boolean;
 }
 
@@ -28,10 +31,14 @@ export function useLevelInput(options: {
   emptyMode: SlTpInputMode;
   grid: PriceGrid;
   derive: (mode: SlTpInputMode, value: string) => number | null;
+  /** Returns the price in another unit. Null if a value that is needed for this is unknown. */
+  express: (mode: SlTpInputMode, price: number) => string | null;
+  /** Returns false if the typed number can also be meant in another unit, which the user chooses next. */
+  isSurelyPrice: (typed: string) => boolean;
   /** The level is calculated again when one of these values changes, but not when only the market price changes. */
   derivedFrom: readonly unknown[];
 }): LevelInputState {
-  const { text, onChange, emptyMode, grid, derive, derivedFrom } = options;
+  const { text, onChange, emptyMode, grid, derive, express, isSurelyPrice, derivedFrom } = options;
   const [input, setInput] = useState<TypedLevel>({ mode: "price", value: text, typed: false });
   const written = useRef(text);
 
@@ -64,12 +71,27 @@ export function useLevelInput(options: {
     isFirst.current = false;
   }, derivedFrom);
 
+  // Don't calculate the number again while only the market price changes. Otherwise, the field would lose its selection,
+  // and what the user types would be added to the old number.
+  const given = useMemo(
+    () => (input.mode === "price" ? draftText(input.value, grid) : express(input.mode, Number(text))),
+    [input, text, ...derivedFrom],
+  );
   return {
     ...input,
-    value: input.typed ? input.value : draftText(input.value, grid),
-    isLost: input.typed && input.mode !== "none" && input.value !== "" && levelOf(input) === null,
+    value: input.typed ? input.value : (given ?? ""),
+    isLost: input.mode !== "none" && input.value !== "" && (input.typed ? levelOf(input) : given) === null,
     change: (patch) => {
-      const next = { ...input, ...patch, typed: true };
+      const { mode, value } = patch;
+      const isPrice = !input.typed || (input.mode === "price" && isSurelyPrice(input.value));
+      // Who only chooses another unit for a price doesn't want to move the stop or target. The unit "none" removes the
+      // target, but keeps its price here, for when the user chooses a unit again.
+      const price = input.mode === "none" ? input.value : text;
+      if (mode && value === undefined && price !== "" && isPrice) {
+        write(mode === "none" ? "" : price);
+        return setInput({ mode, value: price, typed: false });
+      }
+      const next = { ...input, typed: true, ...patch };
       setInput(next);
       output(next);
     },
