@@ -306,7 +306,8 @@ test("if a closed position makes the list move under the pointer, a click can't 
   await expect.poll(() => rows.count()).toBe(2);
   await page.mouse.down();
   await page.mouse.up();
-  await page.getByText("Hier stand vorher ein anderer Knopf").waitFor();
+  // The text asks for another press, so it must name the position that this press would close.
+  await page.getByText(/^½: \w+USDT.*\s+Hier stand vorher ein anderer Knopf/).waitFor();
   expect(await list.getByRole("alertdialog").count()).toBe(0);
 });
 

@@ -61,7 +61,9 @@ export function guardPresses(why: () => string): void {
     lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
     button.animate?.([light, { ...light, offset: 0.7 }, { outline: "3px solid transparent" }], 1000);
-    sayAt(button, why());
+    // Name the button, too: the user is asked to press again, and may not have noticed that the next press would close
+    // the position of another account.
+    sayAt(button, [button.getAttribute("aria-label"), why()].filter(Boolean).join("\n"));
   };
 
   const press = (event: PointerEvent) => {
