@@ -85,7 +85,12 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   // appeared.
   const latestSubmit = useRef(submit);
   latestSubmit.current = submit;
-  useEffect(() => () => dropQuestion(panelId), [panelId, connectionId, symbol]);
+  useEffect(() => {
+    return () => {
+      dropQuestion(panelId);
+      dropFault(panelId);
+    };
+  }, [panelId, connectionId, symbol]);
   const takesQuickTrades = useQuickTrades(panelId, ticketRef, (side) => submit(side, { isShortcut: true }));
 
   return (

@@ -1026,6 +1026,17 @@ test("a typed stop without a valid price blocks the order instead of being left 
   expect(orders).toHaveLength(1);
 });
 
+test("the reason why an order for one symbol was refused disappears with this symbol", async () => {
+  await open("classic");
+  await price(1.1);
+  type("Stop-Loss", "1.15");
+  fireEvent.click(buy());
+  expect(toast.list()).toMatchObject([{ text: "Kauf: SL muss unter dem Preis liegen" }]);
+  act(() => SymbolGroupStore.getState().setGroupSymbol("blue", "GBPUSD"));
+  await settle();
+  expect(toast.list()).toEqual([]);
+});
+
 test("asks which of two accounts to use, remembers the answer, and asks again when the user wants", async () => {
   BrokerStore.getState().setConnections([account("A"), account("B")]);
   const { unmount } = await open("classic");
