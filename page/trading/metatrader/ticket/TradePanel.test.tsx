@@ -370,6 +370,16 @@ test("a double click, a held key and a held shortcut send only one order each", 
   expect(orders).toHaveLength(3);
 });
 
+test("who buys and sells in turn, twice a second, gets every order", async () => {
+  await open("classic");
+  await price(1.1);
+  for (const side of ["buy", "sell", "buy", "sell"] as const) {
+    act(() => sendEvent("brantel:quick-trade", { side }));
+    await settle(500);
+  }
+  expect(orders.map(({ action }) => action)).toEqual(["buy", "sell", "buy", "sell"]);
+});
+
 test("a quick trade isn't offered for a ticket whose levels the chart doesn't show", async () => {
   SymbolGroupStore.getState().setPanelSymbol("trade-2", "EURUSD");
   await open("classic");

@@ -75,6 +75,8 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   }
   const closeAnswered = answerQuestions(place);
   notePress(button);
+  // Neither a double click nor a held key alternates between the sides. So who buys again after a sale means it.
+  forgetPress({ ...place, side: side === "buy" ? "sell" : "buy" });
   dropIgnoredPress(panelId, order);
   await whileFree(place, { action: "order", side }, async () => {
     // If the user had to confirm the order, send the lots that the question showed: the calculated lots may have
