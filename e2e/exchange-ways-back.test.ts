@@ -63,6 +63,8 @@ test.each([
     ["TP", 0.005],
   ] as const) {
     await typeInto(level(kind).getByRole("textbox"), String(at(share)));
+    // This button would set another stop, with the price below the list.
+    expect(await dialog.getByRole("button", { name: "Setzen", exact: true }).isDisabled()).toBe(true);
     await level(kind).getByRole("textbox").press("Enter");
     await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
   }

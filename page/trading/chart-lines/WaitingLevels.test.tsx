@@ -32,3 +32,30 @@ test("a second press deletes a stop, and doesn't delete the next stop that moves
   pressFirst();
   expect(deleted).toEqual(["first"]);
 });
+
+test("a typed price that isn't sent is reported, until it is taken back or the stop is gone", () => {
+  const reported: boolean[] = [];
+  const deleted: string[] = [];
+  const change = { draggable: true, onDragEnd: () => {}, onRemove: () => deleted.push("a") };
+  const stop: PriceLine = { id: "a", price: 100, kind: "sl", source: "position", ...change };
+  const levels = (all: PriceLine[]) => <WaitingLevels levels={all} onTyping={(isTyping) => reported.push(isTyping)} />;
+  const { rerender, unmount } = render(levels([stop]));
+  const type = (value: string) => fireEvent.change(screen.getByRole("textbox"), { target: { value } });
+  const isTyping = () => reported.at(-1);
+  type("101");
+  expect(isTyping()).toBe(true);
+  type("100");
+  expect(isTyping()).toBe(false);
+  type("101");
+  // The first press on the × only takes the typed price back.
+  fireEvent.click(screen.getByRole("button", { name: new RegExp(t("menu.editUndo")) }));
+  expect([isTyping(), deleted]).toEqual([false, []]);
+  fireEvent.click(screen.getByRole("button", { name: new RegExp(t("common.delete")) }));
+  expect(deleted).toEqual(["a"]);
+  type("101");
+  rerender(levels([]));
+  expect(isTyping()).toBe(false);
+  rerender(levels([stop]));
+  unmount();
+  expect(isTyping()).toBe(false);
+});

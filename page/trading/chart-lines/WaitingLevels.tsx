@@ -1,5 +1,5 @@
 import { Check, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PriceLine } from "../../chart/price-line";
 import { steadyPart } from "../../chart/price-lines/texts";
 import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
@@ -8,36 +8,67 @@ import { useT } from "../../texts";
 import { ASKS, Button, Covered, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
 import styles from "./WaitingLevels.module.css";
 
+interface WaitingLevelsProps {
+  levels: readonly PriceLine[];
+  /** Called with true when the user has typed another price and not yet sent it, and with false otherwise. */
+  onTyping?: (isTyping: boolean) => void;
+}
+
 /** Lists orders and stops so that the user can change or delete them. Used where no lines can be drawn on a chart. */
-export function WaitingLevels({ levels }: { levels: readonly PriceLine[] }) {
+export function WaitingLevels({ levels, onTyping }: WaitingLevelsProps) {
+  /** The typed prices that aren't sent yet, by the id of the order or stop. */
+  const [typed, setTyped] = useState<Readonly<Record<string, Typed | null>>>({});
+  const isTyping = levels.some(({ id, price, draggable }) => draggable && isUnsent(typed[id], price));
+  useEffect(() => {
+    onTyping?.(isTyping);
+    return () => onTyping?.(false);
+  }, [isTyping, onTyping]);
   const { armed, remove } = useArmedRemove((id) => levels.find((level) => level.id === id));
   if (levels.length === 0) return null;
   return (
     <ul className={styles.levels}>
       {levels.map((level) => (
-        <Level key={level.id} level={level} isArmed={armed === level.id} onRemove={remove} />
+        <Level
+          key={level.id}
+          level={level}
+          typed={typed[level.id] ?? null}
+          onType={(next) => setTyped((last) => ({ ...last, [level.id]: next }))}
+          isArmed={armed === level.id}
+          onRemove={remove}
+        />
       ))}
     </ul>
   );
 }
 
+/** Returns the typed price if it is valid and differs from the current price. */
+const newPrice = (typed: Typed | null | undefined, price: number): number | null =>
+  typed?.is === "number" && typed.value > 0 && typed.value !== price ? typed.value : null;
+
+/** Returns true if the user has typed another price, or a text that isn't a price, and not yet sent it. */
+const isUnsent = (typed: Typed | null | undefined, price: number): boolean =>
+  typed?.is === "fault" || newPrice(typed, price) !== null;
+
 interface LevelProps {
   level: PriceLine;
+  typed: Typed | null;
+  onType(typed: Typed | null): void;
   /** True if the next press on the delete button deletes the order or stop. */
   isArmed: boolean;
   onRemove(id: string): void;
 }
 
-function Level({ level, isArmed, onRemove }: LevelProps) {
+function Level({ level, typed, onType, isArmed, onRemove }: LevelProps) {
   const t = useT();
   const { id, label = "", price, draggable, onDrag, onDragEnd = onDrag, removeTitle = t("common.delete") } = level;
-  const [typed, setTyped] = useState<Typed | null>(null);
-  const wanted = typed?.is === "number" ? typed.value : 0;
-  const isOther = wanted > 0 && wanted !== price;
+  const wanted = newPrice(typed, price);
+  // While a typed price waits, this button only takes that price back. Otherwise, who misses the button that sends the
+  // price, and presses again, would delete the stop.
+  const undoes = !isArmed && draggable && isUnsent(typed, price);
   const move = () => {
-    if (!isOther) return;
+    if (wanted === null) return;
     onDragEnd?.(wanted);
-    setTyped(null);
+    onType(null);
   };
   return (
     <li className={styles.level} data-waiting-level={id}>
@@ -53,14 +84,14 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             near={price}
             className={styles.price}
             value={typed === null ? plainNumber(price) : typedText(typed)}
-            onChange={setTyped}
+            onChange={onType}
             onKeyDown={({ key }) => key === "Enter" && move()}
           />
           <IconButton
             size="small"
             icon={<Check />}
             label={t("chartOrder.preisAendern")}
-            disabled={!isOther}
+            disabled={wanted === null}
             onClick={move}
           />
         </>
@@ -71,9 +102,11 @@ function Level({ level, isArmed, onRemove }: LevelProps) {
             size="small"
             variant={isArmed ? "danger" : "ghost"}
             icon={<X />}
-            title={removeTitle}
-            aria-label={isArmed ? t("chart.deleteConfirm") : `${removeTitle}: ${steadyPart(label)}`}
-            onClick={() => onRemove(id)}
+            title={undoes ? t("menu.editUndo") : removeTitle}
+            aria-label={
+              isArmed ? t("chart.deleteConfirm") : `${undoes ? t("menu.editUndo") : removeTitle}: ${steadyPart(label)}`
+            }
+            onClick={() => (undoes ? onType(null) : onRemove(id))}
             data-money={id}
             {...(isArmed && ASKS)}
           >

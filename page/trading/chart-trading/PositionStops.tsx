@@ -10,7 +10,7 @@ import { deletePlan, movePlan, placeOfPlan } from "../crypto/acts/plan-changes";
 import { pairDigits } from "../crypto/figures";
 import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
-import { liesAbove, matchPositionForPlan } from "../crypto/stops/tpsl-plans";
+import { liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
 import { useClosingOrders } from "./use-closing-orders";
 
 interface Props {
@@ -34,7 +34,8 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const positions = reply?.futures?.positions.filter((one) => one.symbol === symbol) ?? [];
   const running = CommandsStore((state) => state.running);
   const [kind, setKind] = useState<"tp" | "sl">("sl");
-  const own = plans?.filter((plan) => matchPositionForPlan(plan, positions)?.holdSide === holdSide) ?? [];
+  const own = plansOfSide(plans, positions, holdSide);
+  const [isTyping, setTyping] = useState(false);
   const change = (id: string, action: (plan: (typeof own)[number]) => Promise<void>) => {
     const plan = own.find(({ orderId }) => orderId === id);
     if (plan) void action({ ...plan, holdSide });
@@ -64,11 +65,16 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
       position={position}
       rule={rule}
       exchange={exchange}
+      plans={own}
+      // Who types a new price for a waiting stop, and then presses the largest button, doesn't want a second stop.
+      obstacle={waiting.length > 0 ? isTyping && t("chart.tpsl.otherPriceTyped") : undefined}
       onKind={setKind}
       onClose={onClose}
       onDone={onClose}
     >
-      {waiting.length > 0 && <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} />}</Field>}
+      {waiting.length > 0 && (
+        <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} onTyping={setTyping} />}</Field>
+      )}
       {!rule && errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`, { symbol })}</Notice>}
       {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}
       {asked && (

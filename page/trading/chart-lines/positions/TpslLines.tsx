@@ -12,7 +12,7 @@ import { formatDecimal } from "../../crypto/decimal-text";
 import { useRuleOf } from "../../crypto/pair/kept-rules";
 import { accountOf } from "../../crypto/sending/exchange-commands";
 import { PositionTpslDialog } from "../../crypto/stops/PositionTpslDialog";
-import { liesAbove, matchPositionForPlan } from "../../crypto/stops/tpsl-plans";
+import { liesAbove, matchPositionForPlan, plansOfSide } from "../../crypto/stops/tpsl-plans";
 import { useLineOwner } from "../use-line-owner";
 import styles from "./ExchangePositionLines.module.css";
 import { DRAFT_ID, type DraftLevel, tpslLines } from "./tpsl-lines";
@@ -124,6 +124,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
           position={drafted}
           rule={rule}
           exchange={exchange}
+          plans={plansOfSide(plans, positions, drafted.holdSide)}
           onClose={drop}
           onDone={drop}
         />

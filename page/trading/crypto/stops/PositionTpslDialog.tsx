@@ -1,12 +1,24 @@
 import type { ReactNode } from "react";
 import { nameOfAccount } from "../../../state/accounts/account-name";
 import { powerOfTenth } from "../../../state/numbers";
-import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { useT } from "../../../texts";
-import { Button, Dialog, formatPrice, formatProfit, Notice, NumberField, numberText, Segmented } from "../../../ui";
+import {
+  Button,
+  Dialog,
+  formatPrice,
+  formatProfit,
+  Notice,
+  NumberField,
+  numberText,
+  Segmented,
+  SteadyLine,
+} from "../../../ui";
+import { Warning } from "../../Warning";
 import { accountOf } from "../sending/exchange-commands";
 import styles from "./PositionTpslDialog.module.css";
 import type { TpslRule } from "./tpsl-draft";
+import { kindOfPlan } from "./tpsl-plans";
 import { useTpslOrder } from "./use-tpsl-order";
 
 export const TPSL_PERCENT_OPTIONS = [25, 50, 75, 100] as const;
@@ -20,6 +32,10 @@ export interface PositionTpslDialogProps {
   /** Null while the pair's rules aren't known. */
   rule: TpslRule | null;
   exchange: string | null | undefined;
+  /** The stops and targets that the position already has. */
+  plans: readonly PositionTpslPlan[];
+  /** Why no new stop or target can be set now. False if nothing prevents it now, undefined if nothing ever does. */
+  obstacle?: string | false | undefined;
   onClose: () => void;
   /** Called when the exchange has accepted the stop or target. */
   onDone: () => void;
@@ -32,7 +48,7 @@ export interface PositionTpslDialogProps {
 const KINDS = ["sl", "tp"] as const;
 
 /** Lets the user choose the price of a stop or target and the share of the position that it closes, and sends it. */
-export function PositionTpslDialog({ onClose, onKind, children, ...order }: PositionTpslDialogProps) {
+export function PositionTpslDialog({ onClose, onKind, obstacle, children, ...order }: PositionTpslDialogProps) {
   const t = useT();
   const { kind, rule, symbol, position, exchange } = order;
   const { draft, priceText, setPriceText, percentText, setPercentText, isSaving, isLocked, fault, canSend, send } =
@@ -51,7 +67,12 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           <Button disabled={isSaving} onClick={close}>
             {t("chart.tpsl.cancel")}
           </Button>
-          <Button variant={kind === "tp" ? "buy" : "sell"} disabled={!canSend} onClick={send}>
+          <Button
+            variant={kind === "tp" ? "buy" : "sell"}
+            title={obstacle || undefined}
+            disabled={!canSend || Boolean(obstacle)}
+            onClick={send}
+          >
             {t(isSaving ? "chart.tpsl.saving" : "chart.tpsl.confirm")}
           </Button>
         </>
@@ -122,7 +143,11 @@ export function PositionTpslDialog({ onClose, onKind, children, ...order }: Posi
           <dt>{t("chart.tpsl.restLabel")}</dt>
           <dd>{formatPrice(rest, rule?.quantityPrecision ?? 0)}</dd>
         </dl>
-        {draft.isOverbooked && <Notice tone="warning">{t("chart.tpsl.overbooked")}</Notice>}
+        {(obstacle !== undefined || order.plans.some((plan) => kindOfPlan(plan) === kind)) && (
+          <SteadyLine className={styles.warning}>
+            {(obstacle || draft.isOverbooked) && <Warning text={obstacle || t("chart.tpsl.overbooked")} />}
+          </SteadyLine>
+        )}
         {fault && <Notice tone="danger">{fault}</Notice>}
       </div>
     </Dialog>

@@ -18,12 +18,13 @@ export interface TpslDraft {
   result: number | null;
   /** The size of the position that stays open after the stop or target was triggered. */
   rest: number | null;
+  /** True if the position has other stops (or targets), which already close more than the rest. */
   isOverbooked: boolean;
 }
 
 /**
  * Calculates a stop or target for a share of the position. If the last attempt is `unclear`, its values are returned,
- * because it may only be sent again unchanged.
+ * because it may only be sent again unchanged. `planned` is the size that the position's other stops (or targets) close.
  */
 export function tpslDraft(
   percentText: string,
@@ -31,6 +32,7 @@ export function tpslDraft(
   { size: held, openPriceAvg, holdSide }: Pick<CryptoPosition, "size" | "openPriceAvg" | "holdSide">,
   rule: TpslRule | null,
   unclear: TpslUnclearRecord | null,
+  planned = 0,
 ): TpslDraft {
   const percent = /^\d{1,3}$/.test(percentText) ? Number(percentText) : 0;
   const isPercent = percent >= 1 && percent <= 100;
@@ -47,6 +49,6 @@ export function tpslDraft(
     share: isSize ? Math.floor(withoutDust((size / held) * 1000)) / 10 : null,
     result: isSize ? profitLoss(trigger, openPriceAvg, size, holdSide) : null,
     rest: isSize ? Math.max(0, withoutDust(held - size)) : null,
-    isOverbooked: !unclear && isSize && size > held * 1.0000001,
+    isOverbooked: !unclear && isSize && planned > 0 && size + planned > held * 1.0000001,
   };
 }

@@ -49,6 +49,13 @@ export function matchPositionForPlan<P extends Pick<CryptoPosition, "holdSide">>
   return only && !second ? only : null;
 }
 
+/** Returns the stops and targets of the position on this side. `positions` must contain only positions of their pair. */
+export const plansOfSide = (
+  plans: readonly PositionTpslPlan[] | null | undefined,
+  positions: readonly CryptoPosition[],
+  holdSide: CryptoPosition["holdSide"],
+): PositionTpslPlan[] => plans?.filter((plan) => matchPositionForPlan(plan, positions)?.holdSide === holdSide) ?? [];
+
 export const kindOfPlan = ({ planType }: Pick<PositionTpslPlan, "planType">): "tp" | "sl" =>
   planType === "profit_plan" || planType === "pos_profit" ? "tp" : "sl";
 

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ApiFetchRequest } from "../../../../src/page-api/types";
-import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { installHost, serverOf } from "../../../state/test-host";
 import { t } from "../../../texts";
 import { toast } from "../../../ui";
@@ -15,16 +15,16 @@ const RULE = { pricePrecision: 1, quantityPrecision: 3 };
 const POSITION = { symbol: "BTCUSDT", holdSide: "long", size: 0.013, openPriceAvg: 100, cTime: 7 } as CryptoPosition;
 
 test.each([
-  ["50", {}, "0.006", 46.1, false],
-  ["100", { size: 0.57 }, "0.57", 100, false],
-  ["10", {}, "0.001", 7.6, false],
-  ["1", {}, null, null, false],
-  ["0", {}, null, null, false],
-  ["101", {}, null, null, false],
-  ["12.5", {}, null, null, false],
-])("a stop for %s % of a position with %o has the size %s", (percent, change, sizeText, share, isOverbooked) => {
+  ["50", {}, "0.006", 46.1],
+  ["100", { size: 0.57 }, "0.57", 100],
+  ["10", {}, "0.001", 7.6],
+  ["1", {}, null, null],
+  ["0", {}, null, null],
+  ["101", {}, null, null],
+  ["12.5", {}, null, null],
+])("a stop for %s % of a position with %o has the size %s", (percent, change, sizeText, share) => {
   const draft = tpslDraft(percent, 110.19, { ...POSITION, ...change }, RULE, null);
-  expect(draft).toMatchObject({ sizeText, share, isOverbooked, triggerText: "110.1" });
+  expect(draft).toMatchObject({ sizeText, share, triggerText: "110.1" });
 });
 
 let sent: { key: string | undefined; body: unknown }[];
@@ -37,7 +37,8 @@ const refuse = (status: number) => () => {
 };
 
 beforeEach(() => {
-  sent = [];
+  [sent, plans] = [[], []];
+  onDone.mockClear();
   const place = ({ headers, body }: ApiFetchRequest) => {
     sent.push({ key: headers?.["X-Idempotency-Key"], body });
     return answer();
@@ -54,6 +55,8 @@ afterEach(() => {
 });
 
 const onDone = vi.fn();
+/** The stops and targets that the position already has. */
+let plans: PositionTpslPlan[];
 const open = (position = POSITION, triggerPrice = 90, kind: "sl" | "tp" = "sl") =>
   render(
     <PositionTpslDialog
@@ -63,6 +66,7 @@ const open = (position = POSITION, triggerPrice = 90, kind: "sl" | "tp" = "sl") 
       position={position}
       rule={RULE}
       exchange="bitget"
+      plans={plans}
       onClose={() => {}}
       onDone={onDone}
     />,
@@ -70,6 +74,24 @@ const open = (position = POSITION, triggerPrice = 90, kind: "sl" | "tp" = "sl") 
 const confirm = () =>
   act(async () => void fireEvent.click(screen.getByRole("button", { name: t("chart.tpsl.confirm") })));
 const isLocked = () => screen.queryByText(t("chart.tpsl.retryLocked")) !== null;
+
+test("a second stop for the whole position is sent, but the user learns first that the old one stays", async () => {
+  const old = { orderId: "1", symbol: "BTCUSDT", triggerPrice: 95, holdSide: "long" } as const;
+  const isWarned = () => screen.queryByText(t("chart.tpsl.overbooked")) !== null;
+  plans = [{ ...old, planType: "pos_profit" }];
+  open();
+  expect(isWarned()).toBe(false);
+  cleanup();
+  plans = [{ ...old, planType: "loss_plan", size: 0.007 }];
+  open();
+  expect(isWarned()).toBe(true);
+  fireEvent.click(screen.getByRole("radio", { name: "25 %" }));
+  expect(isWarned()).toBe(false);
+  fireEvent.click(screen.getByRole("radio", { name: "100 %" }));
+  answer = () => ({ ok: true });
+  await confirm();
+  expect(sent).toHaveLength(1);
+});
 
 test("an unclear stop can only be sent again unchanged, even after a reload", async () => {
   answer = refuse(502);

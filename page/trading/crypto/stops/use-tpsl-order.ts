@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
-import type { CryptoPosition } from "../../../state/server/crypto-types";
+import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { steadyNow } from "../../../state/when";
 import { t } from "../../../texts";
@@ -10,7 +10,7 @@ import { logProtokoll } from "../../commands/protocol-store";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
 import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
-import { liesAbove } from "./tpsl-plans";
+import { kindOfPlan, liesAbove } from "./tpsl-plans";
 import { forgetUnclear, noteUnclear, readUnclear, type TpslPlace, type TpslUnclearRecord } from "./tpsl-unclear";
 import { triggerFault } from "./trigger-look";
 
@@ -33,6 +33,8 @@ export interface TpslOrderInput extends TpslPlace {
   triggerPrice: number;
   /** Null while the pair's rules aren't known. Without the rules, nothing can be sent. */
   rule: TpslRule | null;
+  /** The stops and targets that the position already has. */
+  plans: readonly PositionTpslPlan[];
   onDone: () => void;
 }
 
@@ -60,7 +62,7 @@ export interface TpslOrder {
  * send the same request again, with the same key.
  */
 export function useTpslOrder(input: TpslOrderInput): TpslOrder {
-  const { position, symbol, exchange, kind, triggerPrice, rule, onDone } = input;
+  const { position, symbol, exchange, kind, triggerPrice, rule, plans, onDone } = input;
   const [form, setForm] = useState(() => formOf(input));
   if (form.kind !== kind) setForm(formOf(input));
   const { unclear, typedPrice, percentText, fault } = form;
@@ -75,10 +77,13 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
     };
   }, []);
   const wanted = typedPrice === undefined ? triggerPrice : Number(typedPrice);
-  const draft = tpslDraft(percentText, wanted, position, rule, unclear);
-  const { percent, sizeText, triggerText, isOverbooked } = draft;
+  const planned = plans
+    .filter((plan) => kindOfPlan(plan) === kind)
+    .reduce((sum, { size }) => sum + (size || position.size), 0);
+  const draft = tpslDraft(percentText, wanted, position, rule, unclear, planned);
+  const { percent, sizeText, triggerText } = draft;
   const isComplete = percent !== null && sizeText !== null && triggerText !== null;
-  const canSend = !isSaving && isComplete && !isOverbooked;
+  const canSend = !isSaving && isComplete;
 
   const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
     change({ fault: why });
