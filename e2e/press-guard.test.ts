@@ -488,6 +488,25 @@ test("a shortcut that is held down opens only one chart", async () => {
   await expect.poll(() => charts.count()).toBe(before + 2);
 });
 
+test("a double click that closes a dialog doesn't choose the table row behind it", async () => {
+  const { page } = terminal;
+  const chosen = await page.evaluateHandle(() => {
+    const events: string[] = [];
+    const row = document.createElement("div");
+    row.style.cssText = "position: absolute; inset: 0";
+    for (const type of ["click", "dblclick"]) row.addEventListener(type, () => events.push(type));
+    const close = Object.assign(document.createElement("button"), { textContent: "×", onclick: () => close.remove() });
+    close.style.cssText = "position: absolute; left: 100px; top: 100px; width: 100px; height: 30px";
+    document.querySelector("#stage")?.append(row, close);
+    return events;
+  });
+  await page.mouse.dblclick(X, 115);
+  expect(await chosen.jsonValue()).toEqual([]);
+  await wait(READ);
+  await page.mouse.dblclick(X, 115);
+  expect(await chosen.jsonValue()).toEqual(["click", "click", "dblclick"]);
+});
+
 test("none of a thousand ordinary presses is refused", async () => {
   const { page } = terminal;
   await page.evaluate(() => {

@@ -93,6 +93,12 @@ export function guardPresses(why: () => string): void {
     // Drop the click that belongs to the refused press. A click that code triggers has another pointer id.
     if (refusedPointer !== null && (event as PointerEvent).pointerId === refusedPointer) return drop(event);
     const button = buttonAt(event.target);
+    if (!button && lastClick && event.detail > 1 && !lastClick.button.isConnected) {
+      // The first click of a double click has closed a dialog or menu, so the second one isn't meant for the table row
+      // behind it. Also drop the event `dblclick`, which follows.
+      refusedPointer = (event as PointerEvent).pointerId;
+      return drop(event);
+    }
     if (button && lastClick && event.detail > 1) {
       const verdict = judgeNextClick(lastClick, button, event.timeStamp);
       if (verdict === "refuse") return refuse(event, button);
