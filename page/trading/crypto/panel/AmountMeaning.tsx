@@ -11,6 +11,7 @@ import {
   entryPrice,
   isSelling,
   orderOf,
+  orderSize,
   significant,
   typedAmount,
   typedLimit,
@@ -58,8 +59,11 @@ function useMeaning(source: CryptoSource): ReactNode {
   const coin = baseCoinOf(ticket);
   const isUsd = unit === "usd";
   const text = () => {
-    if (market === "spot")
-      return isUsd ? `≈ ${significant(amount / price)} ${coin}` : `≈ ${formatMoney(amount * price)} USD`;
+    if (market === "spot") {
+      // A sale can be for a little less than the typed amount (see `orderSize`).
+      const coins = (isSelling(ticket) && Number(orderSize(ticket, "coin"))) || amount / price;
+      return isUsd ? `≈ ${significant(coins)} ${coin}` : `≈ ${formatMoney(amount * price)} USD`;
+    }
     const lev = accountLeverage(account, form.side);
     if (lev === null) return null;
     const value = isUsd ? amount * lev : amount * price;

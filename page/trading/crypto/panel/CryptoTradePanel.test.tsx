@@ -272,6 +272,25 @@ test("no market order is sent while no price is known, even if the amount is in 
 });
 
 test.each([
+  ["50000", "0.99"],
+  ["25000", "0.5"],
+  ["60000", "1.2"],
+])(
+  "a sale of coins for %s dollars is for %s coins if the account has 0.995 coins at 50,000 dollars",
+  async (amount, size) => {
+    coins = [{ coin: "BTC", available: 0.995, valueUsdt: 49_750 }];
+    changeCryptoForm("trade", { spotSide: "sell" });
+    await open("spot");
+    type(t("cryptoTrade.amountUsdt"), amount);
+    const button = screen.getByRole("button", { name: /^Order senden/ });
+    expect(button.textContent).toContain(`${size} BTC`);
+    fireEvent.click(button);
+    await settle();
+    expect(sent.map(({ body }) => body.size)).toEqual([size]);
+  },
+);
+
+test.each([
   ["buy", "1'234.57 USDT"],
   ["sell", "0.5 BTC"],
 ] as const)("to %s coins, the panel shows what is available for that: %s", async (spotSide, available) => {

@@ -3,6 +3,7 @@ import type { CryptoMarket } from "../../../state/accounts/symbols/crypto-catalo
 import { positiveOrNull } from "../../../state/numbers";
 import type {
   CryptoFuturesOrderRequest,
+  CryptoPositionsReply,
   CryptoSpotOrderRequest,
   CryptoSymbolRule,
   FuturesAccountMeta,
@@ -10,6 +11,7 @@ import type {
 import { type NumberFault, type NumberRules, readTyped, type Typed } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
 import { saleTerms } from "../acts/sell-coins";
+import { floorToDecimals } from "../decimal-text";
 import { marginModeOf } from "../liquidation/planned-liquidation";
 import { type OrderErrorKey, restFault, validateFuturesOrder, validateSpotOrder } from "../order-rules";
 import { convertOrderSize, type SizeConversion } from "../size-conversion";
@@ -28,6 +30,8 @@ export interface CryptoTicket {
   account: FuturesAccountMeta | null;
   /** The middle between bid and ask at Bitget. Null while no current price is known. */
   mid: number | null;
+  /** What the account holds. Null or undefined if that isn't known. */
+  positions?: Pick<CryptoPositionsReply, "spot"> | null;
 }
 
 type CryptoBody = CryptoSpotOrderRequest | CryptoFuturesOrderRequest;
@@ -144,8 +148,20 @@ function roundedSize(ticket: CryptoTicket, to: "coin" | "quote"): SizeConversion
   if (factor === null) return null;
   const precision = to === "quote" ? 2 : (ticket.rule?.quantityPrecision ?? 8);
   const amount = Number(ticket.form.amount) * factor;
-  return convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
+  const size = convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
+  const { market, unit, form, positions } = ticket;
+  const isSaleInUsd = market === "spot" && form.spotSide === "sell" && unit === "usd" && to === "coin";
+  const held = positions?.spot?.assets.find(({ coin }) => coin === baseCoinOf(ticket))?.available ?? 0;
+  const isAll = isSaleInUsd && size.native > held && size.native <= held * ALL_COINS;
+  return size.ok && isAll ? { ...size, native: floorToDecimals(held, precision) } : size;
 }
+
+/**
+ * Who has bought coins for 30 dollars and sells them for 30 dollars wants to sell all of them. But after the fee and a
+ * small price move, they are worth a little less. So if the typed amount is at most this factor too high, sell all coins
+ * instead of letting the exchange refuse the order.
+ */
+const ALL_COINS = 1.02;
 
 const LEVERAGE_OPTIONS = [1, 2, 3, 5, 10, 15, 20, 25, 50, 75, 100, 125, 150] as const;
 
