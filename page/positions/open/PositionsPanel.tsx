@@ -4,6 +4,7 @@ import {
   filterVisibleConnections,
   type HiddenConnections,
   hiddenConnectionsForGroup,
+  isConnectionVisible,
 } from "../../chart/positions-filter-store";
 import { LinkGroupDot } from "../../controls/LinkGroupDot";
 import { failedLine, SafetyNet } from "../../controls/SafetyNet";
@@ -49,6 +50,8 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
 
   if (loading) return <LoadingState title="Lade Positionen …" />;
   const isEmpty = visible.length === 0;
+  const accounts = [...new Set(rows.map(({ connectionId }) => connectionId))];
+  const hiddenAccounts = accounts.filter((id) => !isConnectionVisible(hidden, id));
   return (
     <Panel className={styles.panel}>
       <PanelHeader
@@ -56,7 +59,7 @@ export function PositionsPanel({ panelId = "positions" }: { panelId?: string }) 
         title={connected ? "Verbunden" : isEmpty ? "Keine Bridge-Verbindung" : "Offline"}
         detail={
           <>
-            {!isEmpty && <Summary rows={visible} silent={silent} nameOf={nameOf} />}
+            {!isEmpty && <Summary rows={visible} hidden={hiddenAccounts} silent={silent} nameOf={nameOf} />}
             {known === "silent" && <span className={styles.missing}> · {t("positions.serverMissing")}</span>}
           </>
         }
@@ -95,15 +98,19 @@ function useSilentAccounts(hidden: HiddenConnections): SilentAccounts {
   }, [positions, now, connections, hidden]);
 }
 
-type SummaryProps = Pick<NoPositionsProps, "silent" | "nameOf"> & { rows: readonly MtPosition[] };
+interface SummaryProps extends Pick<NoPositionsProps, "silent" | "nameOf"> {
+  rows: readonly MtPosition[];
+  /** The ids of accounts whose positions the user has hidden here. The sum lacks these positions. */
+  hidden: readonly string[];
+}
 
-function Summary({ rows, silent, nameOf }: SummaryProps) {
+function Summary({ rows, hidden, silent, nameOf }: SummaryProps) {
   const old = rows.filter(({ connectionId }) => silent.has(connectionId));
   const withoutRows = [...silent.keys()].filter((id) => !old.some(({ connectionId }) => connectionId === id));
   return (
     <>
       · {rows.length} {rows.length === 1 ? "Position" : "Positionen"} ·{" "}
-      <ProfitSums rows={rows} missing={withoutRows.map(nameOf)} old={old} />
+      <ProfitSums rows={rows} missing={[...withoutRows, ...hidden].map(nameOf)} old={old} />
     </>
   );
 }

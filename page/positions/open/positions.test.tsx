@@ -830,6 +830,16 @@ test.each([
   expect(commands).toMatchObject([{ action: "modify", sl: 1.102 }]);
 });
 
+test("the sum of the positions names the accounts that it lacks because the user has hidden them", async () => {
+  answers = () => dataOf({ A: [position("1")], B: [position("2")] });
+  const { connections, setConnections } = BrokerStore.getState();
+  act(() => setConnections([...connections, { ...(connections[0] as Connection), id: "B", label: "B" }]));
+  ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "B", false);
+  render(<PositionsPanel />);
+  await settle();
+  expect(document.body.textContent).toContain("+100.00 ohne A · B");
+});
+
 test("the panel says how many accounts are hidden, and a button shows them again", async () => {
   ChartPositionsFilterStore.getState().setSichtbarGruppe("blue", "A", false);
   render(<PositionsPanel />);
