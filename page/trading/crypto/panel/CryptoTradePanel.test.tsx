@@ -271,6 +271,16 @@ test("no market order is sent while no price is known, even if the amount is in 
   expect(sent.map(({ body }) => body.size)).toEqual(["0.01"]);
 });
 
+test("without a limit price, the button asks for one instead of showing the market price", async () => {
+  changeCryptoForm("trade", { orderType: "limit" });
+  await open("spot");
+  type(t("cryptoTrade.amountUsdt"), "1000");
+  const button = screen.getByRole<HTMLButtonElement>("button", { name: /^Order senden/ });
+  expect([button.disabled, button.textContent]).toEqual([true, `Order senden—${t("cryptoTrade.limitMissing")}`]);
+  type("Limit-Preis", "45000");
+  expect([button.disabled, button.textContent]).toEqual([false, "Order senden45000.0Kaufen 0.02 BTC"]);
+});
+
 test.each([
   ["50000", "0.99"],
   ["25000", "0.5"],

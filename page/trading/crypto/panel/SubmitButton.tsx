@@ -21,14 +21,16 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
   const side = market === "spot" ? `trade.${form.spotSide}` : `trade.sltp.${form.side}`;
   const quoteSize = body && "quoteSize" in body ? body.quoteSize : undefined;
   const size = quoteSize ? `${quoteSize} USDT` : body?.size && `${body.size} ${baseCoinOf(ticket)}`;
-  const isEmpty = form.amount.trim() === "";
+  const hasNoLimit = form.orderType === "limit" && form.limitPrice.trim() === "";
+  const missing =
+    form.amount.trim() === "" ? "cryptoTrade.amountMissing" : hasNoLimit ? "cryptoTrade.limitMissing" : null;
   const price = entryPrice(ticket);
   const rests = restFaultOf(ticket);
   const whyOff = () => {
     if (running) return "trade.orderRunning";
     if (rests) return `cryptoTrade.err.${rests}`;
     if (price === null && isPriced(ticket)) return "trade.priceWaiting";
-    if (isEmpty) return "cryptoTrade.amountMissing";
+    if (missing) return missing;
     return hasRoom ? null : "trade.panelTooSmall";
   };
   const off = whyOff();
@@ -39,8 +41,8 @@ export function SubmitButton({ source, desk }: { source: CryptoSource; desk: Des
       busy={running !== undefined}
       {...(off && { title: t(off) })}
       side={t("cryptoTrade.submitOrder")}
-      price={formatPrice(price, rule?.pricePrecision)}
-      size={isEmpty ? t("cryptoTrade.amountMissing") : `${t(side)} ${size ?? "—"}`}
+      price={formatPrice(hasNoLimit ? null : price, rule?.pricePrecision)}
+      size={missing ? t(missing) : `${t(side)} ${size ?? "—"}`}
       onOrder={() => openOrder(desk)}
     />
   );
