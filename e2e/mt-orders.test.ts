@@ -66,7 +66,7 @@ test("lots that are typed right after a click on ½ replace the suggested lots",
   expect(volumes()).toEqual([3]);
 });
 
-test("a click beside 0.10 and 2 makes 2 lots, also the second time", async () => {
+test("a click beside 0.10 and 2 makes 2 lots, also the second time, and after a click on the label", async () => {
   const terminal = await launch();
   const { ticket, buy, bought } = await openTicket(terminal, LOCAL);
   await ticket.getByText("Klassisch", { exact: true }).click();
@@ -76,8 +76,10 @@ test("a click beside 0.10 and 2 makes 2 lots, also the second time", async () =>
     await typeInto(lots, typed);
     expect(await lots.inputValue()).toBe(typed);
   }
+  await ticket.getByText("Lot-Grösse").click();
+  await terminal.page.keyboard.type("3");
   await buy.click();
-  await expect.poll(() => bought().map(({ volume }) => volume)).toEqual([2]);
+  await expect.poll(() => bought().map(({ volume }) => volume)).toEqual([3]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type MouseEvent, type ReactNode, useId } from "react";
 import { classes } from "./classes";
 import styles from "./Field.module.css";
 import { Covered } from "./Steady";
@@ -36,6 +36,18 @@ export interface ControlProps {
  */
 export const selectText = (field: HTMLInputElement | null): void => field?.select();
 
+/**
+ * Selects the field's text after a click on the label, as a click beside the text does. The browser only puts the cursor
+ * at the end, and typing "2" would turn 0.10 lots into 0.102.
+ */
+function selectField(event: MouseEvent<HTMLLabelElement>): void {
+  const { control } = event.currentTarget;
+  if (!(control instanceof HTMLInputElement) || control.type !== "text") return;
+  event.preventDefault();
+  control.focus();
+  control.select();
+}
+
 interface Props extends FieldProps {
   children: (control: ControlProps) => ReactNode;
 }
@@ -53,7 +65,10 @@ export function Field({ label, hideLabel, hint, error, layout = "stacked", class
     <div className={classes(styles.field, styles[layout], className)}>
       {!hideLabel && (
         <Covered by={error} id={`${id}-note`} className={styles.label}>
-          <label htmlFor={id}>{label}</label>
+          {/* biome-ignore lint/a11y/useKeyWithClickEvents: keyboard users reach the field itself. */}
+          <label htmlFor={id} onClick={selectField}>
+            {label}
+          </label>
         </Covered>
       )}
       {children(control)}
