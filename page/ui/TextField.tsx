@@ -51,7 +51,7 @@ export function TextField(props: TextFieldProps) {
 const selectOnEntry = (event: MouseEvent<HTMLInputElement>) => {
   const { currentTarget: field } = event;
   if (field === document.activeElement || event.button !== 0) return;
-  // Otherwise, the browser would place the cursor after this, and the text would no longer be selected.
+  // Without this line, the browser would then place the cursor in the field, and unselect the text again.
   event.preventDefault();
   field.focus();
   field.select();

@@ -62,8 +62,8 @@ function Level({ level, typed, onType, isArmed, onRemove }: LevelProps) {
   const t = useT();
   const { id, label = "", price, draggable, onDrag, onDragEnd = onDrag, removeTitle = t("common.delete") } = level;
   const wanted = newPrice(typed, price);
-  // While a typed price waits, this button only takes that price back. Otherwise, who misses the button that sends the
-  // price, and presses again, would delete the stop.
+  // While the user has typed a price that isn't sent yet, the delete button only removes that price. The button that
+  // sends the price is next to it, so a user who misses that button and presses again would delete the stop.
   const undoes = !isArmed && draggable && isUnsent(typed, price);
   const move = () => {
     if (wanted === null) return;

@@ -8,7 +8,7 @@ import { OrderSizeUnitStore } from "../size-units";
 import { amountRules } from "../typed-amount";
 import { AmountMeaning } from "./AmountMeaning";
 import styles from "./CryptoPanel.module.css";
-import { baseCoinOf, isSpotMarketBuy, limitRules } from "./crypto-ticket";
+import { availableOf, baseCoinOf, isSpotMarketBuy, limitRules } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, useTicket } from "./order-desk";
 import { SmallestOrder } from "./SmallestOrder";
@@ -89,8 +89,7 @@ function Balance({ source, onPick }: { source: CryptoSource; onPick: (amount: st
   const isSale = market === "spot" && form.spotSide === "sell" && unit === "coin";
   const isPurchase = isSpotMarketBuy(source) && unit === "usd";
   const coin = isSale ? baseCoinOf(source) : "USDT";
-  const available = positions?.spot?.assets.find((asset) => asset.coin === coin)?.available;
-  const amount = formatDecimal(available, isSale ? (rule?.quantityPrecision ?? 8) : 2);
+  const amount = formatDecimal(availableOf(positions, coin), isSale ? (rule?.quantityPrecision ?? 8) : 2);
   if (!(isSale || isPurchase) || amount === null) return null;
   return (
     <Button size="small" variant="ghost" title={t("cryptoTrade.useBalance")} onClick={() => onPick(amount)}>

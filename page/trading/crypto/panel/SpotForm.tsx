@@ -4,7 +4,7 @@ import { useT } from "../../../texts";
 import { formatMoney, formatSize, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import { AmountFields } from "./AmountFields";
-import { baseCoinOf } from "./crypto-ticket";
+import { availableOf, baseCoinOf } from "./crypto-ticket";
 import { Figures } from "./Figures";
 import type { FormProps } from "./form-props";
 import { Holdings } from "./Holdings";
@@ -17,7 +17,7 @@ export function SpotForm({ source, onChange }: FormProps) {
   const assets = positions?.spot?.assets;
   // A sale needs coins. With the dollars in their place, a user without these coins wouldn't understand a refusal.
   const paidIn = form.spotSide === "sell" ? baseCoinOf(source) : "USDT";
-  const available = assets?.find(({ coin }) => coin === paidIn)?.available ?? 0;
+  const available = availableOf(positions, paidIn) ?? 0;
   const unlessHidden = (text: string) => {
     if (positions?.spotStatus === "keine_berechtigung") return t("cryptoTrade.spotKeinRecht");
     return assets ? text : "…";

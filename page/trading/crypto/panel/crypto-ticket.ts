@@ -83,6 +83,10 @@ export const restFaultOf = ({ rule, market, form }: CryptoTicket): OrderErrorKey
 export const baseCoinOf = ({ rule, pair }: Pick<CryptoTicket, "rule" | "pair">): string =>
   rule?.baseCoin || tradedCoinOf(pair);
 
+/** Returns how much of the coin a spot order can use. Undefined if the account has none, or isn't known. */
+export const availableOf = (positions: CryptoTicket["positions"], coin: string): number | undefined =>
+  positions?.spot?.assets.find((asset) => asset.coin === coin)?.available;
+
 /** Returns true if the order sells, which also opens a short position. */
 export const isSelling = ({ market, form }: Pick<CryptoTicket, "market" | "form">): boolean =>
   market === "spot" ? form.spotSide === "sell" : form.side === "short";
@@ -149,17 +153,16 @@ function roundedSize(ticket: CryptoTicket, to: "coin" | "quote"): SizeConversion
   const precision = to === "quote" ? 2 : (ticket.rule?.quantityPrecision ?? 8);
   const amount = Number(ticket.form.amount) * factor;
   const size = convertOrderSize(amount, ticket.unit, to, { price: entryPrice(ticket), precision });
-  const { market, unit, form, positions } = ticket;
-  const isSaleInUsd = market === "spot" && form.spotSide === "sell" && unit === "usd" && to === "coin";
-  const held = positions?.spot?.assets.find(({ coin }) => coin === baseCoinOf(ticket))?.available ?? 0;
+  const isSaleInUsd = ticket.market === "spot" && isSelling(ticket) && ticket.unit === "usd" && to === "coin";
+  const held = availableOf(ticket.positions, baseCoinOf(ticket)) ?? 0;
   const isAll = isSaleInUsd && size.native > held && size.native <= held * ALL_COINS;
   return size.ok && isAll ? { ...size, native: floorToDecimals(held, precision) } : size;
 }
 
 /**
- * Who has bought coins for 30 dollars and sells them for 30 dollars wants to sell all of them. But after the fee and a
- * small price move, they are worth a little less. So if the typed amount is at most this factor too high, sell all coins
- * instead of letting the exchange refuse the order.
+ * A user who has bought coins for 30 dollars and sells them for 30 dollars wants to sell all of them. But after the fee
+ * and a small price move, the coins are worth a little less. So if the typed amount is at most this factor too high, the
+ * order sells all coins. Otherwise, the exchange would refuse the order.
  */
 const ALL_COINS = 1.02;
 

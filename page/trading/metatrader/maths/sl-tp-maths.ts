@@ -6,7 +6,8 @@ import type { TradeDirection } from "../ticket/ticket-forms";
 import type { PriceMoveValue } from "./price-move-value";
 
 /** The unit in which the user types a stop-loss or take-profit. "rr" and "none" are only for a take-profit. */
-export type SlTpInputMode = "price" | "pips" | "points" | "percent" | "currency" | "rr" | "none";
+export type SlTpInputMode = "price" | "none" | DistanceMode;
+export type DistanceMode = "pips" | "points" | "percent" | "currency" | "rr";
 
 /**
  * Returns the rules for a number that is typed in the unit `mode`. The rules for a price contain the market price, so
@@ -96,20 +97,19 @@ export function isSurelyPrice(text: string, market: number): boolean {
  * Returns the number that the user would have to type in the unit `mode` for a stop or target at this price. Null if a
  * value that is needed for this is unknown.
  */
-export function levelIn(mode: SlTpInputMode, price: number, basis: LevelBasis, slPrice: number | null): string | null {
+export function levelIn(mode: DistanceMode, price: number, basis: LevelBasis, slPrice: number | null): string | null {
   const { entry, fill, terms, volume, moveValue } = basis;
   if (!(entry > 0)) return null;
   const distance = Math.abs(entry - price);
-  const [value, decimals] = {
-    price: [price, terms.digits],
-    pips: [distance / terms.pip, 2],
-    points: [distance / powerOfTenth(terms.digits), 0],
-    percent: [(distance / entry) * 100, 2],
-    currency: [moneyAtLevel(fill, price, volume, moveValue), 2],
-    rr: [slPrice && distance / Math.abs(entry - slPrice), 2],
-    none: [null, 0],
-  }[mode] as [number | null, number];
-  return value && Number.isFinite(value) ? plainNumber(Number(value.toFixed(decimals))) : null;
+  const values: Record<DistanceMode, number | null> = {
+    pips: distance / terms.pip,
+    points: distance / powerOfTenth(terms.digits),
+    percent: (distance / entry) * 100,
+    currency: moneyAtLevel(fill, price, volume, moveValue),
+    rr: slPrice && distance / Math.abs(entry - slPrice),
+  };
+  const value = values[mode];
+  return value && Number.isFinite(value) ? plainNumber(Number(value.toFixed(mode === "points" ? 0 : 2))) : null;
 }
 
 const typedPrice = (text: string, market: number): number | null => numberAboveZero(text, levelRules("price", market));

@@ -5,6 +5,7 @@ import { faultText } from "../../../state/number-fault";
 import { useT } from "../../../texts";
 import { type Option, readTyped } from "../../../ui";
 import {
+  type DistanceMode,
   isSurelyPrice,
   type LevelBasis,
   levelIn,
@@ -66,7 +67,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
     return { direction, entry, fill, terms, volume, moveValue };
   };
   const slLevel = draftLevel(props.slPrice, terms);
-  const express = (mode: SlTpInputMode, price: number) => levelIn(mode, price, basis(), slLevel);
+  const express = (mode: DistanceMode, price: number) => levelIn(mode, price, basis(), slLevel);
   const isPrice = (typed: string) => isSurelyPrice(typed, basis().entry);
   const derivedFrom = [direction, volume, terms.digits, terms.priceStep, hasEntry, moveValue?.from];
 

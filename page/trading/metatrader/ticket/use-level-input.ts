@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { type PriceGrid, toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { positiveOrNull } from "../../../state/numbers";
 import { typedPrice } from "../../../ui/decimal";
-import type { SlTpInputMode } from "../maths/sl-tp-maths";
+import type { DistanceMode, SlTpInputMode } from "../maths/sl-tp-maths";
 import { draftText } from "./order-ticket";
 
 interface TypedLevel {
@@ -31,8 +31,8 @@ export function useLevelInput(options: {
   emptyMode: SlTpInputMode;
   grid: PriceGrid;
   derive: (mode: SlTpInputMode, value: string) => number | null;
-  /** Returns the price in another unit. Null if a value that is needed for this is unknown. */
-  express: (mode: SlTpInputMode, price: number) => string | null;
+  /** Returns the distance to the price in this unit. Null if a value that is needed for this is unknown. */
+  express: (mode: DistanceMode, price: number) => string | null;
   /** Returns false if the typed number can also be meant in another unit, which the user chooses next. */
   isSurelyPrice: (typed: string) => boolean;
   /** The level is calculated again when one of these values changes, but not when only the market price changes. */
@@ -73,10 +73,11 @@ export function useLevelInput(options: {
 
   // Don't calculate the number again while only the market price changes. Otherwise, the field would lose its selection,
   // and what the user types would be added to the old number.
-  const given = useMemo(
-    () => (input.mode === "price" ? draftText(input.value, grid) : express(input.mode, Number(text))),
-    [input, text, ...derivedFrom],
-  );
+  const given = useMemo(() => {
+    const { mode, value } = input;
+    if (mode === "price") return draftText(value, grid);
+    return mode === "none" ? null : express(mode, Number(text));
+  }, [input, text, ...derivedFrom]);
   return {
     ...input,
     value: input.typed ? input.value : (given ?? ""),
@@ -84,8 +85,8 @@ export function useLevelInput(options: {
     change: (patch) => {
       const { mode, value } = patch;
       const isPrice = !input.typed || (input.mode === "price" && isSurelyPrice(input.value));
-      // Who only chooses another unit for a price doesn't want to move the stop or target. The unit "none" removes the
-      // target, but keeps its price here, for when the user chooses a unit again.
+      // A user who only chooses another unit for a price doesn't want to move the stop or target. "none" removes the
+      // target from the order. Its price stays in `input.value`, so that it returns with the next unit.
       const price = input.mode === "none" ? input.value : text;
       if (mode && value === undefined && price !== "" && isPrice) {
         write(mode === "none" ? "" : price);
