@@ -33,6 +33,28 @@ test("a second press deletes a stop, and doesn't delete the next stop that moves
   expect(deleted).toEqual(["first"]);
 });
 
+test("a stop isn't moved to a price that lacks a digit, and a stop that is at such a price can be moved back", () => {
+  const moved: [string, number][] = [];
+  const levels = (["sl", "close", "buy"] as const).map(
+    (kind): PriceLine => ({
+      ...{ id: kind, price: 10_162, kind, source: "plan", draggable: true },
+      onDragEnd: (price) => moved.push([kind, price]),
+    }),
+  );
+  render(<WaitingLevels levels={levels} market={103_697} />);
+  for (const value of ["10200", "101620"])
+    for (const field of screen.getAllByRole("textbox")) {
+      fireEvent.change(field, { target: { value } });
+      fireEvent.keyDown(field, { key: "Enter" });
+    }
+  expect(moved).toEqual([
+    ["buy", 10_200],
+    ["sl", 101_620],
+    ["close", 101_620],
+    ["buy", 101_620],
+  ]);
+});
+
 test("a typed price that isn't sent is reported, until it is taken back or the stop is gone", () => {
   const reported: boolean[] = [];
   const deleted: string[] = [];

@@ -6,16 +6,19 @@ import { useArmedRemove } from "../../chart/price-lines/use-armed-remove";
 import { faultText } from "../../state/number-fault";
 import { useT } from "../../texts";
 import { ASKS, Button, Covered, IconButton, NumberField, plainNumber, type Typed, typedText } from "../../ui";
+import { isFarStop } from "../far-stop";
 import styles from "./WaitingLevels.module.css";
 
 interface WaitingLevelsProps {
   levels: readonly PriceLine[];
+  /** The market price. Undefined or 0 if it is unknown. */
+  market?: number | undefined;
   /** Called with true when the user has typed another price and not yet sent it, and with false otherwise. */
   onTyping?: (isTyping: boolean) => void;
 }
 
 /** Lists orders and stops so that the user can change or delete them. Used where no lines can be drawn on a chart. */
-export function WaitingLevels({ levels, onTyping }: WaitingLevelsProps) {
+export function WaitingLevels({ levels, market, onTyping }: WaitingLevelsProps) {
   /** The typed prices that aren't sent yet, by the id of the order or stop. */
   const [typed, setTyped] = useState<Readonly<Record<string, Typed | null>>>({});
   const isTyping = levels.some(({ id, price, draggable }) => draggable && isUnsent(typed[id], price));
@@ -31,6 +34,7 @@ export function WaitingLevels({ levels, onTyping }: WaitingLevelsProps) {
         <Level
           key={level.id}
           level={level}
+          market={market}
           typed={typed[level.id] ?? null}
           onType={(next) => setTyped((last) => ({ ...last, [level.id]: next }))}
           isArmed={armed === level.id}
@@ -49,7 +53,10 @@ const newPrice = (typed: Typed | null | undefined, price: number): number | null
 const isUnsent = (typed: Typed | null | undefined, price: number): boolean =>
   typed?.is === "fault" || newPrice(typed, price) !== null;
 
-interface LevelProps {
+/** Returns true for a stop, and for an order that closes a position when the price reaches its trigger. */
+const isStop = ({ kind, source }: PriceLine): boolean => kind === "sl" || (kind === "close" && source === "plan");
+
+interface LevelProps extends Pick<WaitingLevelsProps, "market"> {
   level: PriceLine;
   typed: Typed | null;
   onType(typed: Typed | null): void;
@@ -58,10 +65,12 @@ interface LevelProps {
   onRemove(id: string): void;
 }
 
-function Level({ level, typed, onType, isArmed, onRemove }: LevelProps) {
+function Level({ level, market, typed, onType, isArmed, onRemove }: LevelProps) {
   const t = useT();
   const { id, label = "", price, draggable, onDrag, onDragEnd = onDrag, removeTitle = t("common.delete") } = level;
-  const wanted = newPrice(typed, price);
+  const isFar = isStop(level) && typed?.is === "number" && isFarStop(typed.value, market);
+  const why = typed?.is === "fault" ? faultText(typed.why) : isFar ? t("trade.feedbackSlTooFar") : undefined;
+  const wanted = isFar ? null : newPrice(typed, price);
   // While the user has typed a price that isn't sent yet, the delete button only removes that price. The button that
   // sends the price is next to it, so a user who misses that button and presses again would delete the stop.
   const undoes = !isArmed && draggable && isUnsent(typed, price);
@@ -72,7 +81,7 @@ function Level({ level, typed, onType, isArmed, onRemove }: LevelProps) {
   };
   return (
     <li className={styles.level} data-waiting-level={id}>
-      <Covered by={typed?.is === "fault" && faultText(typed.why)} className={styles.label}>
+      <Covered by={why} className={styles.label}>
         <span>{label}</span>
       </Covered>
       {draggable && onDragEnd && (
@@ -81,7 +90,8 @@ function Level({ level, typed, onType, isArmed, onRemove }: LevelProps) {
             label={t("chartOrder.neuerPreis")}
             hideLabel
             min={0}
-            near={price}
+            near={market || price}
+            error={why}
             className={styles.price}
             value={typed === null ? plainNumber(price) : typedText(typed)}
             onChange={onType}

@@ -73,7 +73,9 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
       onDone={onClose}
     >
       {waiting.length > 0 && (
-        <Field label={t("chart.tpsl.existing")}>{() => <WaitingLevels levels={waiting} onTyping={setTyping} />}</Field>
+        <Field label={t("chart.tpsl.existing")}>
+          {() => <WaitingLevels levels={waiting} market={markPrice} onTyping={setTyping} />}
+        </Field>
       )}
       {!rule && errorKey && <Notice tone="danger">{t(`cryptoTrade.err.${errorKey}`, { symbol })}</Notice>}
       {isUnknown && <Notice tone="warning">{t("chart.tpsl.ordersUnknown")}</Notice>}

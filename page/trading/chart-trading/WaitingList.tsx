@@ -39,7 +39,7 @@ export function WaitingList({ chart, exchange, positions }: Props) {
           </Button>
         </div>
       ))}
-      <WaitingLevels levels={own} />
+      <WaitingLevels levels={own} market={positions[0]?.markPrice} />
       {position && (
         <PositionStops panelId={chart.panelId} exchange={exchange} position={position} onClose={() => setAsked(null)} />
       )}

@@ -51,8 +51,8 @@ const KINDS = ["sl", "tp"] as const;
 export function PositionTpslDialog({ onClose, onKind, obstacle, children, ...order }: PositionTpslDialogProps) {
   const t = useT();
   const { kind, rule, symbol, position, exchange } = order;
-  const { draft, priceText, setPriceText, percentText, setPercentText, isSaving, isLocked, fault, canSend, send } =
-    useTpslOrder(order);
+  const { draft, priceText, setPriceText, percentText, setPercentText, ...now } = useTpslOrder(order);
+  const { isSaving, isLocked, isFar, fault, canSend, send } = now;
   const { percent, sizeText, triggerText, share, result, rest } = draft;
   const close = () => !isSaving && onClose();
   return (
@@ -108,6 +108,7 @@ export function PositionTpslDialog({ onClose, onKind, obstacle, children, ...ord
           disabled={isLocked || isSaving}
           min={0}
           near={isLocked ? null : position.markPrice || position.openPriceAvg}
+          error={isFar ? t("trade.feedbackSlTooFar") : undefined}
           onChange={(typed) => setPriceText(numberText(typed))}
         />
         <NumberField

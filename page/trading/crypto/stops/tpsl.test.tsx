@@ -93,6 +93,25 @@ test("a second stop for the whole position is sent, but the user learns first th
   expect(sent).toHaveLength(1);
 });
 
+test("while the market price is unknown, a stop far from the entry price is sent, because the price may have moved", async () => {
+  answer = () => ({ ok: true });
+  markPrice = 500;
+  open(POSITION, 450);
+  await confirm();
+  expect(sent).toHaveLength(1);
+});
+
+test("a stop that lacks a digit isn't sent, and its field says why", async () => {
+  answer = () => ({ ok: true });
+  open({ ...POSITION, markPrice });
+  for (const [isRight, value] of ["9", "90"].entries()) {
+    fireEvent.change(screen.getAllByRole("textbox")[0] as HTMLElement, { target: { value } });
+    expect(screen.queryAllByText(t("trade.feedbackSlTooFar"))).toHaveLength(isRight ? 0 : 1);
+    await confirm();
+    expect(sent).toHaveLength(isRight);
+  }
+});
+
 test("an unclear stop can only be sent again unchanged, even after a reload", async () => {
   answer = refuse(502);
   open();

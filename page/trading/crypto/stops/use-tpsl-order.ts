@@ -7,6 +7,7 @@ import { t } from "../../../texts";
 import { toast } from "../../../ui";
 import { isTooLate } from "../../commands/press";
 import { logProtokoll } from "../../commands/protocol-store";
+import { isFarStop } from "../../far-stop";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
 import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
@@ -51,6 +52,8 @@ export interface TpslOrder {
   isSaving: boolean;
   /** True if it isn't known whether the exchange has the stop or target. It can then only be sent again unchanged. */
   isLocked: boolean;
+  /** True if the stop is so far from the current price that it must be a typing error. It then can't be sent. */
+  isFar: boolean;
   /** Why the last attempt has failed. */
   fault: string | null;
   canSend: boolean;
@@ -83,7 +86,9 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const draft = tpslDraft(percentText, wanted, position, rule, unclear, planned);
   const { percent, sizeText, triggerText } = draft;
   const isComplete = percent !== null && sizeText !== null && triggerText !== null;
-  const canSend = !isSaving && isComplete;
+  // An unclear stop can only be sent again unchanged, so its price can't be corrected.
+  const isFar = kind === "sl" && !unclear && isFarStop(wanted, position.markPrice);
+  const canSend = !isSaving && isComplete && !isFar;
 
   const fail = ({ triggerPriceStr }: TpslUnclearRecord, why: string) => {
     change({ fault: why });
@@ -151,6 +156,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
     setPercentText: (next) => change({ percentText: next, fault: null }),
     isSaving,
     isLocked: unclear !== null,
+    isFar,
     fault,
     canSend,
     send,

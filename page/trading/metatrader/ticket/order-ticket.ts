@@ -4,6 +4,7 @@ import type { BidAsk } from "../../../state/prices/ticks-normalize";
 import type { TradeMode } from "../../../state/settings-store";
 import type { TextValues } from "../../../texts";
 import { typedPrice } from "../../../ui/decimal";
+import { isFarStop } from "../../far-stop";
 import { type RiskLotAdjust, type RiskTicket, sizeByRisk } from "../maths/risk-lot";
 import { isOnItsSide, isReached, moneyAtLevel } from "../maths/sl-tp-maths";
 import { type FormNumber, readForm, type TicketForm, type TradeDirection } from "./ticket-forms";
@@ -86,12 +87,6 @@ export function draftText(text: string, grid: PriceGrid): string {
 }
 
 /**
- * A stop below a quarter of the price, or above four times the price, is a typing error: a digit is missing, or 30 pips
- * stand in the field for a price. The position would be without a real stop.
- */
-const FARTHEST_STOP = 4;
-
-/**
  * Returns the text key of the error if the stop or target is on the wrong side of the price, or if the stop is too
  * close to the price or too far away. A target within the spread is on the wrong side, because the position would close
  * with a loss.
@@ -107,7 +102,7 @@ export function levelFault(
   const market = level === "sl" ? midOf(quote) : fillPrice(direction, quote);
   if (isOnItsSide(level, direction === "long", price, market)) {
     if (level === "tp") return null;
-    if (Math.max(price / market, market / price) > FARTHEST_STOP) return "trade.feedbackSlTooFar";
+    if (isFarStop(price, market)) return "trade.feedbackSlTooFar";
     return isReached(direction, price, quote, terms) ? "trade.risk2.slAtMarket" : null;
   }
   return `trade.feedback${level === "sl" ? "Sl" : "Tp"}Side${direction === "long" ? "Buy" : "Sell"}`;
