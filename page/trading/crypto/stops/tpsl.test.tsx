@@ -57,20 +57,21 @@ afterEach(() => {
 const onDone = vi.fn();
 /** The stops and targets that the position already has. */
 let plans: PositionTpslPlan[];
+const dialog = (position: CryptoPosition, triggerPrice: number, kind: "sl" | "tp") => (
+  <PositionTpslDialog
+    symbol="BTCUSDT"
+    kind={kind}
+    triggerPrice={triggerPrice}
+    position={position}
+    rule={RULE}
+    exchange="bitget"
+    plans={plans}
+    onClose={() => {}}
+    onDone={onDone}
+  />
+);
 const open = (position = POSITION, triggerPrice = 90, kind: "sl" | "tp" = "sl") =>
-  render(
-    <PositionTpslDialog
-      symbol="BTCUSDT"
-      kind={kind}
-      triggerPrice={triggerPrice}
-      position={position}
-      rule={RULE}
-      exchange="bitget"
-      plans={plans}
-      onClose={() => {}}
-      onDone={onDone}
-    />,
-  );
+  render(dialog(position, triggerPrice, kind));
 const confirm = () =>
   act(async () => void fireEvent.click(screen.getByRole("button", { name: t("chart.tpsl.confirm") })));
 const isLocked = () => screen.queryByText(t("chart.tpsl.retryLocked")) !== null;
@@ -110,6 +111,16 @@ test("a stop that lacks a digit isn't sent, and its field says why", async () =>
     await confirm();
     expect(sent).toHaveLength(isRight);
   }
+});
+
+test("a price and a share that were typed before the choice between stop and target stay", async () => {
+  answer = () => ({ ok: true });
+  const { rerender } = open();
+  fireEvent.change(screen.getByLabelText(t("chart.tpsl.priceLabel")), { target: { value: "105" } });
+  fireEvent.click(screen.getByRole("radio", { name: "50 %" }));
+  rerender(dialog(POSITION, 101, "tp"));
+  await confirm();
+  expect(sent).toMatchObject([{ body: { planType: "profit_plan", triggerPrice: "105", size: "0.006" } }]);
 });
 
 test("an unclear stop can only be sent again unchanged, even after a reload", async () => {

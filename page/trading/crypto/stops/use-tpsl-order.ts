@@ -67,7 +67,11 @@ export interface TpslOrder {
 export function useTpslOrder(input: TpslOrderInput): TpslOrder {
   const { position, symbol, exchange, kind, triggerPrice, rule, plans, onDone } = input;
   const [form, setForm] = useState(() => formOf(input));
-  if (form.kind !== kind) setForm(formOf(input));
+  if (form.kind !== kind) {
+    const next = formOf(input);
+    // Many users type the price first, and then choose between stop and target. So what they have typed stays.
+    setForm(form.unclear || next.unclear ? next : { ...form, kind, fault: null });
+  }
   const { unclear, typedPrice, percentText, fault } = form;
   const change = (patch: Partial<TpslForm>) => setForm((last) => ({ ...last, ...patch }));
   const [isSaving, setSaving] = useState(false);
