@@ -22,9 +22,12 @@ export interface TpslDraft {
   isOverbooked: boolean;
 }
 
+/** The percentages that a user can choose. Those with their own buttons come first, because most users choose them. */
+const PERCENTS = [25, 50, 75, ...Array(100).keys()];
+
 /**
  * Calculates a stop or target for a share of the position. If the last attempt is `unclear`, its values are returned,
- * because it may only be sent again unchanged. `planned` is the size that the position's other stops (or targets) close.
+ * because it may only be sent again unchanged. `others` are the sizes of the position's other stops (or targets).
  */
 export function tpslDraft(
   percentText: string,
@@ -32,14 +35,18 @@ export function tpslDraft(
   { size: held, openPriceAvg, holdSide }: Pick<CryptoPosition, "size" | "openPriceAvg" | "holdSide">,
   rule: TpslRule | null,
   unclear: TpslUnclearRecord | null,
-  planned = 0,
+  others: readonly number[] = [],
 ): TpslDraft {
   const percent = /^\d{1,3}$/.test(percentText) ? Number(percentText) : 0;
   const isPercent = percent >= 1 && percent <= 100;
-  const wanted = isPercent ? withoutDust((held * percent) / 100) : 0;
-  const size = unclear
-    ? Number(unclear.sizeStr)
-    : rule && floorToPrecisionAndStep(wanted, rule.quantityPrecision, rule.sizeStep);
+  const cut = (coins: number) =>
+    rule && floorToPrecisionAndStep(withoutDust(coins), rule.quantityPrecision, rule.sizeStep);
+  const planned = others.reduce((sum, other) => sum + other, 0);
+  const percentOf = (part: number) => PERCENTS.find((each) => cut((held * each) / 100) === part) ?? Number.NaN;
+  // All parts are rounded down. So the one that completes 100 % closes the rest, or a few coins would stay open.
+  const isLast = others.reduce((sum, other) => sum + percentOf(other), percent) === 100;
+  const wanted = isLast ? held - planned : (held * percent) / 100;
+  const size = unclear ? Number(unclear.sizeStr) : isPercent ? cut(wanted) : null;
   const trigger = unclear?.triggerPrice ?? triggerPrice;
   const isSize = size !== null && size > 0;
   return {

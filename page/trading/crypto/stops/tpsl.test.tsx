@@ -27,6 +27,22 @@ test.each([
   expect(draft).toMatchObject({ sizeText, share, triggerText: "110.1" });
 });
 
+test.each([
+  [0.013, [50, 50], ["0.006", "0.007"]],
+  [0.135, [25, 25, 50], ["0.033", "0.033", "0.069"]],
+  [0.135, [33, 33, 33], ["0.044", "0.044", "0.044"]],
+])(
+  "of %d coins, targets for %j %% close %j, because the one that completes 100 %% closes the rest",
+  (size, percents, parts) => {
+    const sizes: string[] = [];
+    for (const percent of percents) {
+      const others = sizes.map(Number);
+      sizes.push(tpslDraft(`${percent}`, 110, { ...POSITION, size }, RULE, null, others).sizeText ?? "");
+    }
+    expect(sizes).toEqual(parts);
+  },
+);
+
 let sent: { key: string | undefined; body: unknown }[];
 let answer: () => unknown;
 let markPrice: number;

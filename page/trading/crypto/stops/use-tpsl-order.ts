@@ -84,10 +84,8 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
     };
   }, []);
   const wanted = typedPrice === undefined ? triggerPrice : Number(typedPrice);
-  const planned = plans
-    .filter((plan) => kindOfPlan(plan) === kind)
-    .reduce((sum, { size }) => sum + (size || position.size), 0);
-  const draft = tpslDraft(percentText, wanted, position, rule, unclear, planned);
+  const others = plans.filter((plan) => kindOfPlan(plan) === kind).map(({ size }) => size || position.size);
+  const draft = tpslDraft(percentText, wanted, position, rule, unclear, others);
   const { percent, sizeText, triggerText } = draft;
   const isComplete = percent !== null && sizeText !== null && triggerText !== null;
   // An unclear stop can only be sent again unchanged, so its price can't be corrected.
