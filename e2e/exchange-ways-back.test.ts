@@ -57,6 +57,7 @@ test.each([
   ]);
 
   await row.getByRole("button", { name: "SL/TP" }).click();
+  const add = dialog.getByRole("button", { name: "Setzen", exact: true });
   const level = (kind: string) => dialog.getByRole("listitem").filter({ hasText: kind });
   for (const [kind, share] of [
     ["SL", -0.005],
@@ -64,13 +65,17 @@ test.each([
   ] as const) {
     await typeInto(level(kind).getByRole("textbox"), String(at(share)));
     // This button would set another stop, with the price below the list.
-    expect(await dialog.getByRole("button", { name: "Setzen", exact: true }).isDisabled()).toBe(true);
+    expect(await add.isDisabled()).toBe(true);
     await level(kind).getByRole("textbox").press("Enter");
     await expect.poll(() => exits().map(([, price]) => price)).toContain(at(share));
+    // Now it would set another one at a price that the user hasn't chosen.
+    expect(await add.isDisabled()).toBe(true);
   }
   for (const kind of ["SL", "TP"])
     for (const name of [/^Löschen: /, "Löschen?"]) await level(kind).getByRole("button", { name }).click();
   await expect.poll(exits).toEqual([]);
+  await expect.poll(() => level("").count()).toBe(0);
+  expect(await add.isDisabled()).toBe(true);
   await dialog.getByRole("button", { name: "Abbrechen" }).click();
 
   await row.getByRole("button", { name: "½" }).click();

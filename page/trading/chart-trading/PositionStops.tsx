@@ -10,7 +10,7 @@ import { deletePlan, movePlan, placeOfPlan } from "../crypto/acts/plan-changes";
 import { pairDigits } from "../crypto/figures";
 import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
-import { liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
+import { kindOfPlan, liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
 import { useClosingOrders } from "./use-closing-orders";
 
 interface Props {
@@ -35,10 +35,14 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const running = CommandsStore((state) => state.running);
   const [kind, setKind] = useState<"tp" | "sl">("sl");
   const own = plansOfSide(plans, positions, holdSide);
+  const hasOne = own.some((plan) => kindOfPlan(plan) === kind);
   const [isTyping, setTyping] = useState(false);
+  const [hasChanged, setChanged] = useState(false);
   const change = (id: string, action: (plan: (typeof own)[number]) => Promise<void>) => {
     const plan = own.find(({ orderId }) => orderId === id);
-    if (plan) void action({ ...plan, holdSide });
+    if (!plan) return;
+    setChanged(true);
+    void action({ ...plan, holdSide });
   };
   const place = { panelId, exchange };
   // Keep the first price, so that the suggested price doesn't change while the dialog is open.
@@ -61,7 +65,8 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     <PositionTpslDialog
       symbol={symbol}
       kind={kind}
-      triggerPrice={market * (liesAbove(kind, holdSide) ? 1.01 : 0.99)}
+      // Who has just moved or deleted a stop, and then presses the largest button, doesn't want another one.
+      triggerPrice={hasChanged || hasOne ? null : market * (liesAbove(kind, holdSide) ? 1.01 : 0.99)}
       position={position}
       rule={rule}
       exchange={exchange}

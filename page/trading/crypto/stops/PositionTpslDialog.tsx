@@ -26,8 +26,11 @@ export const TPSL_PERCENT_OPTIONS = [25, 50, 75, 100] as const;
 export interface PositionTpslDialogProps {
   symbol: string;
   kind: "tp" | "sl";
-  /** The trigger price until the user types another one, for example the price to which a line was dragged. */
-  triggerPrice: number;
+  /**
+   * The trigger price until the user types another one, for example the price to which a line was dragged. Null to
+   * suggest none.
+   */
+  triggerPrice: number | null;
   position: CryptoPosition;
   /** Null while the pair's rules aren't known. */
   rule: TpslRule | null;

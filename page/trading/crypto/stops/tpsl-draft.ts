@@ -56,6 +56,6 @@ export function tpslDraft(
     share: isSize ? Math.floor(withoutDust((size / held) * 1000)) / 10 : null,
     result: isSize ? profitLoss(trigger, openPriceAvg, size, holdSide) : null,
     rest: isSize ? Math.max(0, withoutDust(held - size)) : null,
-    isOverbooked: !unclear && isSize && planned > 0 && size + planned > held * 1.0000001,
+    isOverbooked: !unclear && isSize && trigger > 0 && planned > 0 && size + planned > held * 1.0000001,
   };
 }

@@ -30,8 +30,11 @@ export const RETRYABLE_TPSL_ERRORS: readonly string[] = [
 
 export interface TpslOrderInput extends TpslPlace {
   position: CryptoPosition;
-  /** The trigger price until the user types another one, for example the price to which a line was dragged. */
-  triggerPrice: number;
+  /**
+   * The trigger price until the user types another one, for example the price to which a line was dragged. Null to
+   * suggest none.
+   */
+  triggerPrice: number | null;
   /** Null while the pair's rules aren't known. Without the rules, nothing can be sent. */
   rule: TpslRule | null;
   /** The stops and targets that the position already has. */
@@ -43,7 +46,7 @@ export interface TpslOrder {
   draft: TpslDraft;
   /**
    * The text in the price field: the typed price, or else `triggerPrice`, rounded by the pair's rules. Null if the user
-   * has typed nothing and the rules aren't known yet.
+   * has typed nothing, and the rules aren't known yet or no price is suggested.
    */
   priceText: string | null;
   setPriceText: (text: string) => void;
@@ -83,7 +86,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       isSeen.current = false;
     };
   }, []);
-  const wanted = typedPrice === undefined ? triggerPrice : Number(typedPrice);
+  const wanted = Number(typedPrice ?? triggerPrice);
   const others = plans.filter((plan) => kindOfPlan(plan) === kind).map(({ size }) => size || position.size);
   const draft = tpslDraft(percentText, wanted, position, rule, unclear, others);
   const { percent, sizeText, triggerText } = draft;
