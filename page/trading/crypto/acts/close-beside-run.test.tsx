@@ -335,6 +335,30 @@ test.each(["a chart", "a notice"])(
   },
 );
 
+test.each<[string, string | undefined, () => unknown]>([
+  ["the user closes only a half, which is rounded down", "0.1025", () => {}],
+  ["a maker run is still buying more", undefined, () => account.start("open")],
+  [
+    "the position can't be read any more, and may have grown since",
+    undefined,
+    () => {
+      account.isRead = false;
+    },
+  ],
+])("the message about a close doesn't say how much is open if %s", async (_, menge, change) => {
+  account.size = 0.305;
+  account.own = 26_000;
+  render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);
+  await settle(4000);
+  change();
+  await settle(60_000);
+  const { symbol, holdSide } = account.position();
+  closePosition({ exchange: "bitget", symbol, holdSide, cTime: 5, ...(menge && { menge }) }, ASKER);
+  await settle(400);
+  const closed = { symbol: "BTCUSDT", seite: "Long", menge: menge ? "0.102" : "0.205" };
+  expect(toast.list().map(({ text }) => text)).toEqual([t("makerLauf.ausGefuelltZu", closed)]);
+});
+
 test("coins that a maker run has just closed aren't called open, though the list of positions still contains them", async () => {
   account.start("close");
   render(<CryptoPositionsSections panelId="positions" versteckt={{}} />);

@@ -22,7 +22,7 @@ import { lastChangeAt, unsettledFor, wakeExchange } from "../pair/account-news";
 import { ruleOf, useRuleOf } from "../pair/kept-rules";
 import { readMeta } from "../pair/pair-facts";
 import { type Closable, freeOf, noteTaken } from "../positions/free-coins";
-import { knownCryptoPositions, lastCryptoPositions } from "../positions/positions-feed";
+import { knownCryptoPositions, lastCryptoPositions, positionsAskedAt } from "../positions/positions-feed";
 import type { RiskGates } from "../risk/use-risk-gates";
 import { accountOf, type ExchangeOutcome } from "../sending/exchange-commands";
 import { pressExchangeAction, sendExchangeCommand } from "../sending/send-exchange-command";
@@ -120,8 +120,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
   const order = { ...terms.body, exchange, ...gates.communityFlag() };
   const command = { kind: "order", request: order } as const;
   const values = { symbol, seite: t(`makerLauf.seite.${holdSide}`), menge: order.size };
-  // Right after a change of the account, the list of positions can still contain coins that are already closed.
-  const rest = unsettledFor(exchange) > 0 ? [] : stillOpen(terms, menge);
+  const rest = stillOpen(request, terms.position);
   const press = {
     panelId,
     pressedAt,
@@ -153,17 +152,20 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
 type TermsNow =
   (Extract<CloseTerms, { ok: true }> & { position: Closable; isAll: boolean }) | { ok: false; fault: string };
 
+/** The positions are requested at least every 20 s. If the last answer is older than this, they can't be read now. */
+const POSITIONS_OLD_MS = 25_000;
+
 /**
  * Returns what the success message must add if less is closed than the user wanted, because other orders reserve the
- * remaining coins.
+ * remaining coins. Returns nothing if the list of positions may not show the current size: right after a change of the
+ * account, while a maker run buys or sells, and while the list can't be read.
  */
-function stillOpen({ body, closes, position }: Extract<TermsNow, { ok: true }>, wanted: string | undefined): string[] {
-  const { size = 0, available } = position;
-  // The stopped maker runs release their coins, which are then closed, too.
-  const released = closes - Number(body.size);
-  const reserved = withoutDust(size - available - released);
-  const isAll = wanted === undefined || Number(wanted) > Number(body.size);
-  return isAll && reserved > 0 ? [t("makerLauf.seiteNochOffen", { menge: plainNumber(reserved) })] : [];
+function stillOpen({ exchange, symbol, holdSide, menge }: CloseRequest, { size = 0, available }: Closable): string[] {
+  const isOld = unsettledFor(exchange) > 0 || steadyNow() - positionsAskedAt(exchange) > POSITIONS_OLD_MS;
+  const isSure = !isOld && runsAt(makerRunKey(exchange, symbol, holdSide)).length === 0;
+  const reserved = withoutDust(size - available);
+  const wantsMore = menge === undefined || Number(menge) > available;
+  return isSure && wantsMore && reserved > 0 ? [t("makerLauf.seiteNochOffen", { menge: plainNumber(reserved) })] : [];
 }
 
 /** Returns the order to send. Loads positions and rules only if the last known ones aren't enough, to lose no time. */
