@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { toast } from "../../ui";
 import { ProtokollStore } from "./protocol-store";
-import { tellFault, tellLearned, tellOutcome } from "./tell-outcome";
+import { tellFault, tellIgnoredPress, tellLearned, tellOutcome } from "./tell-outcome";
 
 test("only the newest two successes stay beside the ticket, all failures stay, and the log contains every outcome", () => {
   const tell = (id: string, isThere = true) =>
@@ -29,4 +29,12 @@ test("the reason why nothing was sent replaces an earlier failure, but not the m
   };
   expect(after("done")).toEqual(["carried out", "too many orders"]);
   expect(after("refused")).toEqual(["too many orders"]);
+});
+
+test("when a position could be closed after all, the failure disappears, also after an ignored press", () => {
+  const close = { id: "1", name: "Close", panelId: "retry", ticket: "7", isVital: true };
+  tellIgnoredPress("retry", "Buy", true);
+  tellOutcome(close, { result: "refused", message: "" }, { text: "" });
+  tellOutcome({ ...close, id: "2" }, { result: "done", message: "" }, { text: "" });
+  expect(toast.list().flatMap(({ place, tone }) => (place === "retry" ? [tone] : []))).toEqual(["error", "success"]);
 });

@@ -33,7 +33,12 @@ export function tellOutcome(
   const last = lastOf(panelId, ticket);
   dropFault(panelId);
   if (result === "done") {
-    toast.show({ ...done, id: last, place: panelId, tone: "success", duration: SHOWN_MS });
+    // After an ignored press, a success doesn't replace the success before it. Otherwise, the user wouldn't see whether
+    // another press has sent the same order after all.
+    const told = toast.list();
+    const isAfterIgnored = told.some((other) => other.id.startsWith(ignoredOf(panelId)));
+    const isNext = isAfterIgnored && told.some((other) => other.id === last && other.tone === "success");
+    toast.show({ ...done, id: isNext ? id : last, place: panelId, tone: "success", duration: SHOWN_MS });
     return;
   }
   const text = `${name}: ${message}`;
@@ -121,9 +126,6 @@ export const tellIgnoredPress = (panelId: string, order: string, isBehindOther: 
   toast.show({ id, text, place: panelId, tone: "error", duration: FAULT_SHOWN_MS });
 };
 
-/** Removes the message about an ignored press. Call when the same order is sent after all. */
-export const dropIgnoredPress = (panelId: string, order: string): void => toast.dismiss(ignoredOf(panelId, order));
-
-const ignoredOf = (panelId: string, order: string) => `ignored:${panelId}:${order}`;
+const ignoredOf = (panelId: string, order = "") => `ignored:${panelId}:${order}`;
 const lastOf = (panelId: string, ticket = "") => `told:${panelId}:${ticket}`;
 const faultOf = (panelId: string) => `fault:${panelId}`;

@@ -444,22 +444,24 @@ test("a second order is prevented even after a refused press, and after the view
   expect(screen.getByText(/^Buy EURUSD: zweite Order nicht gesendet/)).toBeTruthy();
 });
 
-test("who quickly buys twice and then sells learns that the second purchase wasn't sent, until he buys again", async () => {
+test("who presses too quickly learns which purchase wasn't sent, also after further orders", async () => {
   await open("classic");
   await price(1.1);
-  const ignored = () => screen.queryByText(/^Buy EURUSD: zweite Order nicht gesendet/) !== null;
+  const told = () => toast.list().map(({ text }) => text.replace(/ — .*/, ""));
   fireEvent.click(buy());
   await settle();
   fireEvent.click(buy());
   fireEvent.click(sell());
-  await settle();
-  expect(orders).toHaveLength(2);
-  expect(ignored()).toBe(true);
   await settle(1300);
   fireEvent.click(buy());
   await settle();
   expect(orders).toHaveLength(3);
-  expect(ignored()).toBe(false);
+  const ignored = "Buy EURUSD: zweite Order nicht gesendet";
+  expect(told()).toEqual(["Buy 0.10 EURUSD", ignored, "Sell 0.10 EURUSD", "Buy 0.10 EURUSD"]);
+  await settle(6000);
+  expect(told()).toEqual([ignored]);
+  await settle(6000);
+  expect(told()).toEqual([]);
 });
 
 test("who sells while his purchase is on its way isn't told that the sale was a second one, even if he tries again", async () => {

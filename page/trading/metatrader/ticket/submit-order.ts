@@ -14,7 +14,7 @@ import {
   warningAt,
   whileFree,
 } from "../../commands/running-commands";
-import { dropIgnoredPress, tellFault, tellIgnoredPress } from "../../commands/tell-outcome";
+import { tellFault, tellIgnoredPress } from "../../commands/tell-outcome";
 import { targetOf } from "../sending/command-target";
 import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
 import { commandName, sendCommand, sideName } from "../sending/send-command";
@@ -77,7 +77,6 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   notePress(button);
   // Neither a double click nor a held key alternates between the sides. So who buys again after a sale means it.
   forgetPress({ ...place, side: side === "buy" ? "sell" : "buy" });
-  dropIgnoredPress(panelId, order);
   await whileFree(place, { action: "order", side }, async () => {
     // If the user had to confirm the order, send the lots that the question showed: the calculated lots may have
     // changed slightly since. The stop is still the same (see `isStill`), and the target is the one that the ticket
