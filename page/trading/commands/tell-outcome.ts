@@ -115,7 +115,7 @@ export const dropFault = (panelId: string): void => toast.dismiss(faultOf(panelI
  * Tells the user that a press sent no order because it came too soon after another order. Unlike a `tellFault` message,
  * this one stays when another order is carried out. Otherwise, who quickly buys twice and then sells would never learn
  * that only one purchase was sent. `isBehindOther` is true if the other order is for the other side. The message then
- * doesn't speak of a second order, not even after further presses, because no order for this side was sent at all.
+ * says "not sent" instead of "not every order was sent", even after further presses, because none for this side was.
  */
 export const tellIgnoredPress = (panelId: string, order: string, isBehindOther: boolean): void => {
   const id = ignoredOf(panelId, order);

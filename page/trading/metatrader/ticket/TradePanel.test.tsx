@@ -417,7 +417,7 @@ test("while an order is running, no other order is sent, even after the panel wa
   const told = toast.overPage(toast.list()).map(({ text }) => text);
   expect(told).toEqual([
     expect.stringMatching(/^Sell .* nicht gesendet/),
-    expect.stringMatching(/^Buy .* nicht gesendet/),
+    expect.stringMatching(/^Buy .* nicht jede Order gesendet/),
     UNCLEAR,
   ]);
 });
@@ -441,7 +441,7 @@ test("a second order is prevented even after a refused press, and after the view
   await price(1.1);
   act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
   expect(orders).toHaveLength(1);
-  expect(screen.getByText(/^Buy EURUSD: zweite Order nicht gesendet/)).toBeTruthy();
+  expect(screen.getByText(/^Buy EURUSD: nicht jede Order gesendet/)).toBeTruthy();
 });
 
 test("who presses too quickly learns which purchase wasn't sent, also after further orders", async () => {
@@ -456,7 +456,7 @@ test("who presses too quickly learns which purchase wasn't sent, also after furt
   fireEvent.click(buy());
   await settle();
   expect(orders).toHaveLength(3);
-  const ignored = "Buy EURUSD: zweite Order nicht gesendet";
+  const ignored = "Buy EURUSD: nicht jede Order gesendet";
   expect(told()).toEqual(["Buy 0.10 EURUSD", ignored, "Sell 0.10 EURUSD", "Buy 0.10 EURUSD"]);
   await settle(6000);
   expect(told()).toEqual([ignored]);
