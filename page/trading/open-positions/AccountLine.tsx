@@ -19,8 +19,9 @@ export function AccountLine({ konto, positions }: Props) {
   const t = useT();
   const { guthabenUsdt, equityUsdt, unrealizedPL, maxOpenUsdt } = konto;
   const mode = marginModeOf(konto.marginMode);
+  // Without open positions, "net +0.00" would look like the day's result, just after a loss was closed.
   const sum = (pick: (position: CryptoPosition) => unknown) =>
-    positions ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
+    positions?.length ? wholeSumOf({ rows: positions, missing: [] }, pick) : null;
   const figures: [name: string, value: string, hasHint?: boolean][] = [
     ["Guthaben", formatMoney(guthabenUsdt), true],
     ["Eigenkapital", formatMoney(equityUsdt)],
