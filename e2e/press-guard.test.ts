@@ -488,18 +488,24 @@ test("a shortcut that is held down opens only one chart", async () => {
   await expect.poll(() => charts.count()).toBe(before + 2);
 });
 
-test("a double click that closes a dialog doesn't choose the table row behind it", async () => {
+test.each([
+  ["on its ×", "button", "#stage"],
+  ["beside it", "div", "body"],
+])("a double click that closes a dialog, %s, doesn't choose the table row behind it", async (_, tag, place) => {
   const { page } = terminal;
-  const chosen = await page.evaluateHandle(() => {
+  const add = ([tag, place]: string[]) => {
     const events: string[] = [];
     const row = document.createElement("div");
     row.style.cssText = "position: absolute; inset: 0";
     for (const type of ["click", "dblclick"]) row.addEventListener(type, () => events.push(type));
-    const close = Object.assign(document.createElement("button"), { textContent: "×", onclick: () => close.remove() });
-    close.style.cssText = "position: absolute; left: 100px; top: 100px; width: 100px; height: 30px";
-    document.querySelector("#stage")?.append(row, close);
+    const close = document.createElement(tag as "div");
+    close.onclick = () => close.remove();
+    close.style.cssText = "position: fixed; z-index: 9999; left: 100px; top: 100px; width: 100px; height: 30px";
+    document.querySelector("#stage")?.append(row);
+    document.querySelector(place as string)?.append(close);
     return events;
-  });
+  };
+  const chosen = await page.evaluateHandle(add, [tag, place]);
   await page.mouse.dblclick(X, 115);
   expect(await chosen.jsonValue()).toEqual([]);
   await wait(READ);

@@ -37,6 +37,8 @@ export function guardPresses(why: () => string): void {
   let refusedPointer: number | null = null;
   /** The last click that wasn't refused or dropped. */
   let lastClick: Click | null = null;
+  /** What that click hit: a button, or else the dialog or page around that point. */
+  let lastHit: Element | null = null;
 
   /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
@@ -58,7 +60,7 @@ export function guardPresses(why: () => string): void {
     // never close the position.
     if (!isAsking(button) || time >= aim.readAt) aim.pointAt(button, time + NOTICED_MS);
     places.settle();
-    lastClick = null;
+    lastClick = lastHit = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
     button.animate?.([light, { ...light, offset: 0.7 }, { outline: "3px solid transparent" }], 1000);
     // Name the button, too: the user is asked to press again, and may not have noticed that the next press would close
@@ -93,9 +95,9 @@ export function guardPresses(why: () => string): void {
     // Drop the click that belongs to the refused press. A click that code triggers has another pointer id.
     if (refusedPointer !== null && (event as PointerEvent).pointerId === refusedPointer) return drop(event);
     const button = buttonAt(event.target);
-    if (!button && lastClick && event.detail > 1 && !lastClick.button.isConnected) {
-      // The first click of a double click has closed a dialog or menu, so the second one isn't meant for the table row
-      // behind it. Also drop the event `dblclick`, which follows.
+    if (!(button && lastClick) && event.detail > 1 && lastHit?.isConnected === false) {
+      // The first click of a double click has closed a dialog or menu, so the second one isn't meant for what is behind
+      // it, such as a table row. Also drop the event `dblclick`, which follows.
       refusedPointer = (event as PointerEvent).pointerId;
       return drop(event);
     }
@@ -105,6 +107,7 @@ export function guardPresses(why: () => string): void {
       if (verdict === "drop") return drop(event);
     }
     lastClick = button && { button, at: event.timeStamp };
+    lastHit = button ?? (event.target instanceof Element ? event.target.closest("body > *") : null);
     aim.userActs();
   };
 
