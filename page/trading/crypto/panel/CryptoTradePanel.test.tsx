@@ -301,7 +301,7 @@ test.each([
 );
 
 test.each([
-  ["buy", "1'234.57 USDT"],
+  ["buy", "1'234.56 USDT"],
   ["sell", "0.5 BTC"],
 ] as const)("to %s coins, the panel shows what is available for that: %s", async (spotSide, available) => {
   coins = [{ coin: "BTC", available: 0.5, valueUsdt: 25_000 }];

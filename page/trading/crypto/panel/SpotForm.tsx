@@ -3,6 +3,7 @@ import { sumOf } from "../../../state/partial-list";
 import { useT } from "../../../texts";
 import { formatMoney, formatSize, Segmented } from "../../../ui";
 import ticket from "../../Ticket.module.css";
+import { floorToDecimals } from "../decimal-text";
 import { AmountFields } from "./AmountFields";
 import { availableOf, baseCoinOf } from "./crypto-ticket";
 import { Figures } from "./Figures";
@@ -18,6 +19,8 @@ export function SpotForm({ source, onChange }: FormProps) {
   // A sale needs coins. With the dollars in their place, a user without these coins wouldn't understand a refusal.
   const paidIn = form.spotSide === "sell" ? baseCoinOf(source) : "USDT";
   const available = availableOf(positions, paidIn) ?? 0;
+  // Round down, because the exchange rejects an order for even a cent more than the account has.
+  const availableText = paidIn === "USDT" ? formatMoney(floorToDecimals(available, 2)) : formatSize(available);
   const unlessHidden = (text: string) => {
     if (positions?.spotStatus === "keine_berechtigung") return t("cryptoTrade.spotKeinRecht");
     return assets ? text : "…";
@@ -35,7 +38,7 @@ export function SpotForm({ source, onChange }: FormProps) {
         of={[
           {
             label: t("cryptoTrade.spotAvailable"),
-            value: unlessHidden(`${paidIn === "USDT" ? formatMoney(available) : formatSize(available)} ${paidIn}`),
+            value: unlessHidden(`${availableText} ${paidIn}`),
           },
           {
             label: t("cryptoTrade.spotTotal"),
