@@ -62,10 +62,9 @@ async function blankAfterScrolling(): Promise<string[]> {
   const showsText = (list: HTMLElement) => {
     const { top, bottom, height } = list.getBoundingClientRect();
     // Look in the lower half, because the header of a table is always visible.
-    return [...list.querySelectorAll("*")].some((element) => {
+    return [...list.querySelectorAll(":not(:has(*))")].some((element) => {
       const place = element.getBoundingClientRect();
-      const isInView = place.top > top + height / 2 && place.bottom < bottom;
-      return isInView && element.textContent?.trim();
+      return place.bottom > top + height / 2 && place.top < bottom && element.textContent?.trim();
     });
   };
   let blank = lists;
