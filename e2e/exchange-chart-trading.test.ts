@@ -132,7 +132,7 @@ test("an exchange without a chart can be traded, and a half closed position isn'
   await confirm();
   await expect.poll(() => orders.open("futures")).toMatchObject([{ price: 99_000 }]);
   await waiting.getByRole("button", { name: "Order stornieren" }).click();
-  await confirm();
+  await page.getByRole("button", { name: "Ja", exact: true }).click();
   await expect.poll(() => orders.open("futures")).toEqual([]);
 
   world.server.crypto.faults.cause("fillShare", 0.5);
@@ -163,7 +163,7 @@ test("on a small chart without candles, waiting orders don't cover the button th
 
 test("while the server's lists are late, a moved order can be cancelled, and a stop waits for the right price", async () => {
   const desk = await openChart(1500);
-  const { chart, account, near, confirm, accept, drag, pill } = desk;
+  const { chart, account, near, button, confirm, accept, drag, pill } = desk;
   const open = () => account.orders.open("futures");
   account.order({ ...LONG, action: "open", orderType: "limit", size: "0.01", price: near(-0.002) }, "buy");
   await drag("futures-o:", 20);
@@ -171,7 +171,7 @@ test("while the server's lists are late, a moved order can be cancelled, and a s
   await accept("Hebel-Trading");
   await chart.getByText(/verschoben/).waitFor();
   await pill("futures-o:").getByRole("button").click();
-  await confirm();
+  await button("Ja").click();
   await expect.poll(open).toEqual([]);
 
   account.order({ ...LONG, action: "open", orderType: "market", size: "0.01" }, "long");

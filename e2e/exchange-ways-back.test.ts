@@ -99,7 +99,7 @@ test("an order that blocks a position from being closed can be found and cancell
   await expect.poll(() => close.isDisabled()).toBe(true);
   await row.getByRole("button", { name: "SL/TP" }).click();
   await page.getByRole("dialog").getByRole("button", { name: "Order stornieren" }).click();
-  await page.getByRole("button", { name: "Ja, ausführen" }).click();
+  await page.getByRole("button", { name: "Ja", exact: true }).click();
   await expect.poll(() => account.orders.open("futures")).toEqual([]);
   await page.getByRole("dialog").getByRole("button", { name: "Abbrechen" }).click();
   await close.click();

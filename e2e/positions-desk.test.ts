@@ -133,7 +133,7 @@ test("pending orders stay up to date, and an exchange's last known orders can be
     ["51000", "Order stornieren"],
   ] as const) {
     await futures.getByRole("row").filter({ hasText: price }).getByRole("button", { name }).click();
-    await page.getByRole("alertdialog").getByRole("button", { name: "Ja, ausführen" }).click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Ja", exact: true }).click();
     await futures.getByText(price).waitFor({ state: "detached" });
   }
   expect([exchange().orders.open("futures"), exchange().plans.orderRecords()]).toEqual([[], []]);

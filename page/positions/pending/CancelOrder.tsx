@@ -38,7 +38,7 @@ export function CancelOrder({ panelId, order }: { panelId: string; order: OpenEx
         open={asked !== null}
         title={name}
         danger
-        confirmLabel={t("chartOrder.bestaetigen")}
+        confirmLabel={t("cryptoLevelLines.yes")}
         cancelLabel={t("makerLauf.nein")}
         onCancel={() => setAsked(null)}
         onConfirm={() => {

@@ -121,7 +121,7 @@ test("when the orders can't be read any more, the last known ones stay in the li
   await pass(60_000);
   expect(screen.getAllByText(/^Abruf fehlgeschlagen/)).toHaveLength(2);
   fireEvent.click(screen.getByRole("button", { name: new RegExp(t("chartOrder.stornierenTitel")) }));
-  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.bestaetigen") }));
+  fireEvent.click(screen.getByRole("button", { name: t("cryptoLevelLines.yes") }));
   await pass(100);
   expect(cancelled).toEqual(["DELETE"]);
   vi.useRealTimers();

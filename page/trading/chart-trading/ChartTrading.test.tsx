@@ -239,7 +239,7 @@ test("a stop can't be moved past the current price, and is changed in a list if 
   exchange.plans = [{ ...stop, orderId: "8" }];
   await settle(10_100);
   await press(new RegExp(`^${t("chartOrder.planLoeschenTitel")}: `));
-  await press(t("chartOrder.bestaetigen"));
+  await press(t("cryptoLevelLines.yes"));
   expect(sent.map(({ path }) => path)).toEqual(["POST /plan-order", "DELETE /plan-order", "DELETE /plan-order"]);
 });
 
@@ -399,7 +399,7 @@ test("changing the unit withdraws a question about an amount, but not a question
   act(() => OrderSizeUnitStore.getState().setUnit("crypto-bitget", "usd"));
   exchange.meta = null;
   await settle(10_100);
-  await press(t("chartOrder.bestaetigen"));
+  await press(t("cryptoLevelLines.yes"));
   expect(sent).toMatchObject([{ path: "DELETE /order" }]);
 });
 
@@ -546,7 +546,7 @@ test("orders that can't be read any more stay on the chart, dimmed, and can be c
   screen.getByText(t("chartOrder.bestandFehler"));
   for (const id of ["o:7", "p:8"]) {
     act(() => line(id)?.onRemove?.());
-    await press(t("chartOrder.bestaetigen"));
+    await press(t("cryptoLevelLines.yes"));
   }
   expect(sent.map(({ path }) => path)).toEqual(["DELETE /order", "DELETE /plan-order"]);
 });

@@ -89,7 +89,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
           open
           title={t("chartOrder.stornierenTitel")}
           danger
-          confirmLabel={t("chartOrder.bestaetigen")}
+          confirmLabel={t("cryptoLevelLines.yes")}
           cancelLabel={t("makerLauf.nein")}
           onCancel={dropAsked}
           onConfirm={() => {

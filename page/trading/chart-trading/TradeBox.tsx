@@ -59,9 +59,12 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
     action.art === "handeln"
       ? positionHint(Number(action.menge), desk.price(), accountLeverage(market.account, action.seite))
       : "";
+  const cancels = isAsked(action) && action.ton === "danger";
+  // "Yes, execute" would sound as if the order were executed instead of cancelled.
+  const yes = t(cancels ? "cryptoLevelLines.yes" : "chartOrder.bestaetigen");
   return (
     <div className={styles.box}>
-      <section className={styles.card} aria-label={t("chartOrder.bestaetigen")}>
+      <section className={styles.card} aria-label={yes}>
         <p>{questionOf(action, names, hint)}</p>
         <div className={styles.buttons}>
           <Button disabled={isBusy} onClick={() => desk.dropPending()}>
@@ -72,7 +75,7 @@ function Question({ desk, action, chart }: Pick<Props, "desk" | "chart"> & { act
             busy={isBusy}
             onClick={() => desk.confirm()}
           >
-            {t("chartOrder.bestaetigen")}
+            {yes}
           </Button>
         </div>
       </section>

@@ -31,7 +31,7 @@ interface Asked {
   art: "frage";
   frage: string;
   ja: () => void;
-  /** The colour of the button that calls `ja`. */
+  /** The colour of the button that calls `ja`. "danger" if the order is cancelled. */
   ton: "danger" | "buy" | "sell";
 }
 

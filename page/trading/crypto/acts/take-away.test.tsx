@@ -61,7 +61,7 @@ async function takeAway(place: keyof typeof PLACES, price: number, meanwhile = (
   await settle();
   meanwhile();
   act(() => press(price));
-  const yes = screen.queryByRole("button", { name: t("chartOrder.bestaetigen") });
+  const yes = screen.queryByRole("button", { name: t("cryptoLevelLines.yes") });
   if (yes) fireEvent.click(yes);
   await settle(3000);
 }
@@ -119,7 +119,7 @@ test("an order at an untested exchange can be cancelled without a warning about 
   render(<ChartTrading {...chart} crypto={crypto} />);
   await settle();
   act(() => PLACES["the chart"].press(25_200));
-  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.bestaetigen") }));
+  fireEvent.click(screen.getByRole("button", { name: t("cryptoLevelLines.yes") }));
   await settle(3000);
   expect(account.own).toBe(null);
 });
