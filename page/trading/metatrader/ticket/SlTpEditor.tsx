@@ -69,12 +69,13 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const slLevel = draftLevel(props.slPrice, terms);
   const express = (mode: DistanceMode, price: number) => levelIn(mode, price, basis(), slLevel);
   const isPrice = (typed: string) => isSurelyPrice(typed, basis().entry);
-  const derivedFrom = [direction, volume, terms.digits, terms.priceStep, hasEntry, moveValue?.from];
+  const derivedFrom = [volume, terms.digits, terms.priceStep, hasEntry, moveValue?.from];
 
   const sl = useLevelInput({
     text: props.slPrice,
     onChange: props.onSlChange,
     emptyMode: "price",
+    direction,
     grid: terms,
     derive: (mode, value) => slPriceFromMode(mode, value, basis()),
     express,
@@ -85,6 +86,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
     text: props.tpPrice,
     onChange: props.onTpChange,
     emptyMode: "none",
+    direction,
     grid: terms,
     derive: (mode, value) => resolveTpPrice(mode, value, basis(), slLevel),
     express,
@@ -108,7 +110,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
       if (!volume) return t("trade.sltp.needVolume");
       if (!moveValue) return moveValue === null ? t("trade.noMoveValue") : null;
     }
-    // The stop would be below 0, for example because 1000 points became 1000 percent when the user changed the unit.
+    // The stop would be below 0, for example because the user typed 1000, and then chose percent instead of points.
     const isTooFar = input === sl && isLost(input) && typed?.is === "number" && typed.value > 0;
     return isTooFar ? t("trade.feedbackSlTooFar") : null;
   };

@@ -1014,8 +1014,26 @@ describe("a stop or target stays at its price when only its unit changes", () =>
     choose("price");
     type("Stop-Loss", "50");
     expect([choose("pips"), formOf().sl]).toEqual(["50", "1.09510"]);
-    type("Stop-Loss", "20");
-    expect([choose("points"), formOf().sl]).toEqual(["20", "1.09990"]);
+    expect([choose("points"), formOf().sl]).toEqual(["500", "1.09510"]);
+  });
+
+  test("if the user has typed a distance, which moves to the other side of the price with the order", async () => {
+    await begin();
+    type("Stop-Loss", "1.0901");
+    const distances = ["pips", "points", "percent", "money", "rr"] as const;
+    for (const typed of distances)
+      for (const next of ["price", ...distances] as const) {
+        choose(typed, "Take-Profit");
+        type("Take-Profit", "80");
+        const { tp } = formOf();
+        choose(next, "Take-Profit");
+        expect([typed, next, formOf().tp]).toEqual([typed, next, tp]);
+      }
+    type("Stop-Loss", "1.0901");
+    choose("pips");
+    fireEvent.click(screen.getByRole("radio", { name: "Short" }));
+    await settle();
+    expect([field("Stop-Loss").value, formOf().sl]).toEqual(["100", "1.11010"]);
   });
 });
 

@@ -4,13 +4,15 @@ import { positiveOrNull } from "../../../state/numbers";
 import { typedPrice } from "../../../ui/decimal";
 import type { DistanceMode, SlTpInputMode } from "../maths/sl-tp-maths";
 import { draftText } from "./order-ticket";
+import type { TradeDirection } from "./ticket-forms";
 
 interface TypedLevel {
   mode: SlTpInputMode;
   value: string;
   /**
-   * True if the user typed the value here. False if the price was set elsewhere, for example by dragging its line. The
-   * price then stays, whatever changes, and the field shows this price in the chosen unit.
+   * True if the user typed the value in this unit. False if the price was set elsewhere, for example by dragging its
+   * line, or if the user has chosen another unit since. The price then stays when the lots or the market price change, and
+   * the field shows this price in the chosen unit.
    */
   typed: boolean;
 }
@@ -29,6 +31,7 @@ export function useLevelInput(options: {
   text: string;
   onChange: (text: string) => void;
   emptyMode: SlTpInputMode;
+  direction: TradeDirection;
   grid: PriceGrid;
   derive: (mode: SlTpInputMode, value: string) => number | null;
   /** Returns the distance to the price in this unit. Null if a value that is needed for this is unknown. */
@@ -38,7 +41,7 @@ export function useLevelInput(options: {
   /** The level is calculated again when one of these values changes, but not when only the market price changes. */
   derivedFrom: readonly unknown[];
 }): LevelInputState {
-  const { text, onChange, emptyMode, grid, derive, express, isSurelyPrice, derivedFrom } = options;
+  const { text, onChange, emptyMode, direction, grid, derive, express, isSurelyPrice, derivedFrom } = options;
   const [input, setInput] = useState<TypedLevel>({ mode: "price", value: text, typed: false });
   const written = useRef(text);
 
@@ -65,12 +68,6 @@ export function useLevelInput(options: {
     setInput({ mode: text === "" ? emptyMode : "price", value: text, typed: false });
   }, [text, emptyMode]);
 
-  const isFirst = useRef(true);
-  useEffect(() => {
-    if (!isFirst.current && input.typed) output(input);
-    isFirst.current = false;
-  }, derivedFrom);
-
   // Don't calculate the number again while only the market price changes. Otherwise, the field would lose its selection,
   // and what the user types would be added to the old number.
   const given = useMemo(() => {
@@ -78,17 +75,27 @@ export function useLevelInput(options: {
     if (mode === "price") return draftText(value, grid);
     return mode === "none" ? null : express(mode, Number(text));
   }, [input, text, ...derivedFrom]);
+
+  const side = useRef(direction);
+  useEffect(() => {
+    // A distance belongs to the chosen side: a stop below the price moves above it if the user wants to sell instead.
+    const isTurned = side.current !== direction && input.mode !== "price" && given !== null;
+    side.current = direction;
+    if (input.typed) output(input);
+    else if (isTurned) output({ ...input, value: given });
+  }, [direction, ...derivedFrom]);
+
   return {
     ...input,
     value: input.typed ? input.value : (given ?? ""),
     isLost: input.mode !== "none" && input.value !== "" && (input.typed ? levelOf(input) : given) === null,
     change: (patch) => {
       const { mode, value } = patch;
-      const isPrice = !input.typed || (input.mode === "price" && isSurelyPrice(input.value));
-      // A user who only chooses another unit for a price doesn't want to move the stop or target. "none" removes the
-      // target from the order. Its price stays in `input.value`, so that it returns with the next unit.
+      const isPlaced = !input.typed || (input.mode === "price" ? isSurelyPrice(input.value) : levelOf(input) !== null);
+      // A user who only chooses another unit doesn't want to move the stop or target. "none" removes the target from the
+      // order. Its price stays in `input.value`, so that it returns with the next unit.
       const price = input.mode === "none" ? input.value : text;
-      if (mode && value === undefined && price !== "" && isPrice) {
+      if (mode && value === undefined && price !== "" && isPlaced) {
         write(mode === "none" ? "" : price);
         return setInput({ mode, value: price, typed: false });
       }
