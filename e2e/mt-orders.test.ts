@@ -53,11 +53,11 @@ test("a finger moves a stop or target up and down, but a sideways swipe over the
   expect(held()?.sl).toBe(levels.sl);
 });
 
-test("lots that are typed right after a click on ½ replace the suggested lots", async () => {
+test("lots that are typed right after a click or double click on ½ replace the suggested lots", async () => {
   const order = { connection_id: LOCAL.id, command_id: "before", action: "buy", symbol: "EURUSD", volume: 4 } as const;
   const terminal = await launch({ past: ({ accounts }) => accounts.trade(order) });
   const { row, bought } = await openTicket(terminal, LOCAL);
-  await row.getByRole("button", { name: "½" }).click();
+  await row.getByRole("button", { name: "½" }).dblclick();
   await row.getByRole("textbox").waitFor();
   await terminal.page.keyboard.type("1");
   await terminal.page.keyboard.press("Enter");

@@ -7,7 +7,7 @@ export const REACTION_MS = 300;
 const COMES_TO_REST_MS = 150;
 
 /** Smaller pointer movements don't count, because a resting hand trembles. */
-const TREMBLE_PX = 3;
+export const TREMBLE_PX = 3;
 
 const BUTTONS =
   "button, a[href], label, [role=menuitem], [role=menuitemcheckbox], [role=tab], [role=option], [data-money]";

@@ -1,5 +1,5 @@
 import { MoneyPlaces } from "./money-places";
-import { buttonAt, PointerAim, REACTION_MS } from "./pointer-aim";
+import { buttonAt, PointerAim, REACTION_MS, TREMBLE_PX } from "./pointer-aim";
 import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
 
@@ -10,8 +10,13 @@ import { sayAt } from "./tooltip-layer";
 const NOTICED_MS = 600;
 
 interface Click {
-  button: Element;
+  /** The button that was hit, or else the dialog or page around that point. */
+  hit: Element | null;
+  /** The element that had the focus before the click took effect. */
+  focused: Element | null;
   at: number;
+  x: number;
+  y: number;
 }
 
 /**
@@ -22,6 +27,7 @@ interface Click {
  * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
  *   a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
+ * - If the first click of a double click opens a text field, the second click is dropped, wherever it lands.
  * - After a refused press, a button that can cost money also refuses all presses that quickly follow. But if the button
  *   asks a question in its own place (`ASKS`), the user only needs time to read it. Whoever keeps pressing answers it.
  * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
@@ -37,8 +43,6 @@ export function guardPresses(why: () => string): void {
   let refusedPointer: number | null = null;
   /** The last click that wasn't refused or dropped. */
   let lastClick: Click | null = null;
-  /** What that click hit: a button, or else the dialog or page around that point. */
-  let lastHit: Element | null = null;
 
   /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
@@ -60,7 +64,7 @@ export function guardPresses(why: () => string): void {
     // never close the position.
     if (!isAsking(button) || time >= aim.readAt) aim.pointAt(button, time + NOTICED_MS);
     places.settle();
-    lastClick = lastHit = null;
+    lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
     button.animate?.([light, { ...light, offset: 0.7 }, { outline: "3px solid transparent" }], 1000);
     // Name the button, too: the user is asked to press again, and may not have noticed that the next press would close
@@ -68,9 +72,24 @@ export function guardPresses(why: () => string): void {
     sayAt(button, [button.getAttribute("aria-label"), why()].filter(Boolean).join("\n"));
   };
 
+  /**
+   * Returns true for the second press of a double click whose first click has opened a text field. This press would
+   * close the field or take its focus, and what the user types next would be lost.
+   */
+  const isAfterOpening = ({ timeStamp, clientX, clientY }: PointerEvent) =>
+    lastClick !== null &&
+    timeStamp - lastClick.at < REACTION_MS &&
+    Math.hypot(clientX - lastClick.x, clientY - lastClick.y) <= TREMBLE_PX &&
+    document.activeElement !== lastClick.focused &&
+    isTextEntry(document.activeElement);
+
   const press = (event: PointerEvent) => {
     refusedPointer = null;
     if (event.button !== 0) return;
+    if (isAfterOpening(event)) {
+      refusedPointer = event.pointerId;
+      return drop(event);
+    }
     aim.settle();
     aim.follow(event);
     const button = buttonAt(event.target);
@@ -95,19 +114,20 @@ export function guardPresses(why: () => string): void {
     // Drop the click that belongs to the refused press. A click that code triggers has another pointer id.
     if (refusedPointer !== null && (event as PointerEvent).pointerId === refusedPointer) return drop(event);
     const button = buttonAt(event.target);
-    if (!(button && lastClick) && event.detail > 1 && lastHit?.isConnected === false) {
+    const last = event.detail > 1 ? lastClick : null;
+    if (last && button && buttonAt(last.hit)) {
+      const verdict = judgeNextClick(last, button, event.timeStamp);
+      if (verdict === "refuse") return refuse(event, button);
+      if (verdict === "drop") return drop(event);
+    } else if (last?.hit?.isConnected === false) {
       // The first click of a double click has closed a dialog or menu, so the second one isn't meant for what is behind
       // it, such as a table row. Also drop the event `dblclick`, which follows.
       refusedPointer = (event as PointerEvent).pointerId;
       return drop(event);
     }
-    if (button && lastClick && event.detail > 1) {
-      const verdict = judgeNextClick(lastClick, button, event.timeStamp);
-      if (verdict === "refuse") return refuse(event, button);
-      if (verdict === "drop") return drop(event);
-    }
-    lastClick = button && { button, at: event.timeStamp };
-    lastHit = button ?? (event.target instanceof Element ? event.target.closest("body > *") : null);
+    const hit = button ?? (event.target instanceof Element ? event.target.closest("body > *") : null);
+    const { timeStamp: at, clientX: x, clientY: y } = event;
+    lastClick = { hit, focused: document.activeElement, at, x, y };
     aim.userActs();
   };
 
@@ -138,7 +158,7 @@ function judgeNextClick(last: Click, button: Element, at: number): "take" | "ref
   if (!isMoney(button) && at - last.at >= REACTION_MS) return "take";
   // If the last click has put another button or a question under the pointer, refuse this click, because the user can't
   // have read the new text yet.
-  if (!button.contains(last.button) || isAsking(button)) return "refuse";
+  if (!button.contains(last.hit) || isAsking(button)) return "refuse";
   return isMoney(button) ? "drop" : "take";
 }
 
