@@ -80,6 +80,13 @@ test("a click beside 0.10 and 2 makes 2 lots, also the second time, and after a 
   await terminal.page.keyboard.type("3");
   await buy.click();
   await expect.poll(() => bought().map(({ volume }) => volume)).toEqual([3]);
+
+  await ticket.getByRole("combobox", { name: "Take-Profit-Eingabemodus" }).selectOption("Chance/Risiko (R:R)");
+  const ratio = ticket.getByRole("textbox", { name: "Take-Profit" });
+  for (const typed of ["2:1", "3", "2"]) {
+    await typeInto(ratio, typed);
+    expect(await ratio.inputValue()).toBe(typed);
+  }
 });
 
 test.each([

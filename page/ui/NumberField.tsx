@@ -67,6 +67,9 @@ const unselect = ({ button, currentTarget: field }: MouseEvent<HTMLInputElement>
   field.setSelectionRange(field.selectionEnd, field.selectionEnd);
 };
 
+/** For every field whose text is a number at its right edge: a click beside the number selects it. */
+export const SELECTS_NUMBER = { onMouseDown: unselect, onClick: selectFromStart, onContextMenu: selectFromStart };
+
 /**
  * A field for a number with a decimal comma or point. The arrow keys change the number by one step, with Shift by ten
  * steps. The mouse wheel only scrolls the page, so that it can't change an order by accident.
@@ -117,9 +120,7 @@ export function NumberField(props: NumberFieldProps) {
             type="text"
             inputMode="decimal"
             value={shown}
-            onMouseDown={unselect}
-            onClick={selectFromStart}
-            onContextMenu={selectFromStart}
+            {...SELECTS_NUMBER}
             onChange={(event) => change(event.target.value)}
             onBlur={(event) => {
               // Show a valid number as it was understood, for example "1.5" for "1,5". If the field already shows why

@@ -39,7 +39,7 @@ export { ASKS, MONEY } from "./free-place";
 export { gainClass } from "./gain";
 export { Marked } from "./Marked";
 export { Menu, type MenuEntries, type MenuEntry, type MenuItem, PointMenu } from "./Menu";
-export { NumberFaultText, NumberField } from "./NumberField";
+export { NumberFaultText, NumberField, SELECTS_NUMBER } from "./NumberField";
 export {
   Disclosure,
   FormRow,

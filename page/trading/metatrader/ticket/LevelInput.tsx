@@ -1,5 +1,14 @@
 import { useT } from "../../../texts";
-import { classes, NumberField, type NumberRules, type Option, Select, TextField, typedText } from "../../../ui";
+import {
+  classes,
+  NumberField,
+  type NumberRules,
+  type Option,
+  SELECTS_NUMBER,
+  Select,
+  TextField,
+  typedText,
+} from "../../../ui";
 import ticket from "../../Ticket.module.css";
 import type { SlTpInputMode } from "../maths/sl-tp-maths";
 import styles from "./SlTpEditor.module.css";
@@ -31,6 +40,7 @@ export function LevelInput({ name, title, modeLabel, modes, input, rules, isLost
       {mode === "rr" && (
         <TextField
           {...state}
+          {...SELECTS_NUMBER}
           hideLabel
           label={title}
           placeholder={t("trade.sltp.rrPlaceholder")}
