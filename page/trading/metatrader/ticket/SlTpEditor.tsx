@@ -146,6 +146,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
           level="sl"
           text={draftText(props.slPrice, terms)}
           input={sl}
+          express={express}
           warning={slWarning}
           volume={volume}
         />
@@ -164,6 +165,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
         level="tp"
         text={draftText(props.tpPrice, terms)}
         input={tp}
+        express={express}
         warning={tp.mode === "rr" && slLevel === null ? t("trade.sltp.needSl") : tpWarning}
         volume={volume}
       />

@@ -869,6 +869,26 @@ test("a stop that was typed in pips before the first price is calculated when th
   expect(screen.getByRole<HTMLInputElement>("textbox", { name: "Stop-Loss" }).value).toBe("1.09");
 });
 
+test("a stop that was typed in pips stays at its price, and a warning shows when its distance has clearly changed", async () => {
+  await open("classic");
+  await price(1.1, { spread: 0 });
+  fireEvent.change(screen.getByRole("combobox", { name: "Stop-Loss-Eingabemodus" }), { target: { value: "1" } });
+  type("Stop-Loss", "25");
+  for (const [now, pips, isWarning] of [
+    [1.1, 25, false],
+    [1.0996, 21, false],
+    [1.099, 15, true],
+    // The warning doesn't blink while the distance changes a little.
+    [1.0996, 21, true],
+    [1.1, 25, false],
+  ] as const) {
+    await price(now, { spread: 0 });
+    expect(formOf().sl).toBe("1.09750");
+    const shown = screen.getByText(`${pips} Pips · ${pips}0 Punkte`);
+    expect(shown.querySelector("svg") !== null).toBe(isWarning);
+  }
+});
+
 test("the money at a stop is written like all other money, so that millions don't look like thousands", async () => {
   await open("classic");
   await price(1.1);
