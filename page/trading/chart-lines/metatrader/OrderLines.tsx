@@ -5,6 +5,7 @@ import { useShownLines } from "../../../chart/use-shown-lines";
 import { toPriceStep } from "../../../state/accounts/symbols/symbol-records";
 import { SettingsStore } from "../../../state/settings-store";
 import { typedPrice } from "../../../ui/decimal";
+import { dropFault } from "../../commands/tell-outcome";
 import { sizeByRisk } from "../../metatrader/maths/risk-lot";
 import { changeTicketForm, type TicketForm, useTicketForm } from "../../metatrader/ticket/ticket-forms";
 import { useTicketOnCharts } from "../../metatrader/ticket/ticket-on-charts";
@@ -32,6 +33,7 @@ function TicketLines({ chart, source }: { chart: ChartOverlayProps; source: Tick
   );
   const moved = (patch: (price: number) => Partial<TicketForm>) => (to: number) => {
     const { priceStep } = ticketOf(source).terms;
+    dropFault(source.panelId);
     changeTicketForm(source, patch(toPriceStep(to, { digits: chart.digits, priceStep })));
   };
 

@@ -60,7 +60,10 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
   useMargins(prices, connectionId, symbol, isRisk && linesShown);
   useMoveValue(prices, connectionId, symbol, record);
 
-  const change = (patch: Partial<TicketForm>) => changeTicketForm(source, patch);
+  const change = (patch: Partial<TicketForm>) => {
+    dropFault(panelId);
+    changeTicketForm(source, patch);
+  };
 
   const ticketRef = useRef<HTMLDivElement>(null);
   const lostLevel = useRef<string | null>(null);

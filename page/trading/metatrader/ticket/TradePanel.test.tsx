@@ -1076,6 +1076,21 @@ test("a typed stop without a valid price blocks the order instead of being left 
   expect(orders).toHaveLength(1);
 });
 
+test("the reason why an order was refused disappears when the user corrects the ticket, also on the chart", async () => {
+  const exchangeRecord = createExchangeRecord(null, null);
+  render(<OrderLines {...({ symbol: "EURUSD", digits: 5, exchangeRecord } as ChartOverlayProps)} />);
+  await open("classic");
+  await price(1.1);
+  const drag = (to: number) => act(() => exchangeRecord.getState().lines.ticket?.lines.draft?.[0]?.onDrag?.(to));
+  for (const correct of [() => type("Stop-Loss", "1.11"), () => drag(1.11)]) {
+    type("Stop-Loss", "1.09");
+    fireEvent.click(sell());
+    expect(toast.list()).toMatchObject([{ text: "Verkauf: SL muss über dem Preis liegen" }]);
+    correct();
+    expect(toast.list()).toEqual([]);
+  }
+});
+
 test("the reason why an order for one symbol was refused disappears with this symbol", async () => {
   await open("classic");
   await price(1.1);
