@@ -45,7 +45,7 @@ export const fibonacci: DrawingRenderer = {
     const [from, to] = drawing.points;
     if (!first || !second || !from || !to) return;
     const { width } = room.ground;
-    const [, right] = sides(first, second, drawing, width);
+    const [left, right] = sides(first, second, drawing, width);
     // An almost opaque background keeps the text readable over candles.
     const look = {
       font: LABEL_FONT,
@@ -53,17 +53,17 @@ export const fibonacci: DrawingRenderer = {
       opacity: opacityOf(drawing),
       plate: { colour: paper(), opacity: 0.85 },
     };
-    const place = drawing.fibExtendRight
-      ? ({ x: width, align: "right" } as const)
-      : ({ x: right + LABEL_GAP - 4, align: "left" } as const);
     const levels = levelsOf(drawing);
     // Write the main levels first, because there may not be enough room for the texts of all levels.
     for (const level of new Set([...levels.filter(isMain), ...levels])) {
       const price = fmt(from.price + (to.price - from.price) * level);
       const percent = formatPercent(level * 100);
       const text = drawing.fibExtendRight ? `${price} (${percent})` : `${percent} ${price}`;
-      const y = first.y + (second.y - first.y) * level;
-      room.write(text, look, [textBox(canvas, text, look, { ...place, y, height: LABEL_HEIGHT })]);
+      const place = { y: first.y + (second.y - first.y) * level, height: LABEL_HEIGHT };
+      const beside = textBox(canvas, text, look, { ...place, x: right + LABEL_GAP - 4 });
+      const atEdge = textBox(canvas, text, look, { ...place, x: width, align: "right" });
+      // In a narrow chart, there is often no room beside a drawing that ends at the newest candles.
+      room.write(text, look, [left < width && beside.right > width ? atEdge : beside]);
     }
   },
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { TextRoom } from "../../texts/text-room";
 import type { Drawing, DrawingType } from "../drawing";
 import { PlacedDrawing } from "../placed-drawing";
 import { chartOf } from "../test-chart";
@@ -56,4 +57,34 @@ test("an invalid drawing is neither hit nor painted, and doesn't throw", () => {
   const broken = drawn("fib", { fibLevels: "all" as unknown as number[] });
   expect(broken.testHit({ x: 155, y: 150 })).toEqual({ hit: false });
   expect(() => broken.paint({} as CanvasRenderingContext2D, { width: 600, height: 400 })).not.toThrow();
+});
+
+/** Returns the texts of a Fibonacci drawing in a chart that is 290 px wide, and the right edge of each text. */
+function fibonacciTexts(more: Partial<Drawing> = {}) {
+  const ground = { width: 290, height: 400, controls: [], hasCandle: () => false, hasNewestCandle: () => true };
+  const room = new TextRoom(ground);
+  room.rank = "drawn";
+  drawn("fib", { fibLevels: [0, 0.5, 1], ...more }).write(room, {
+    measureText: () => ({ width: 100 }),
+  } as unknown as CanvasRenderingContext2D);
+  return room.texts.map(({ text, box }) => [text.replaceAll(/\s/g, " "), box.right]);
+}
+
+test("a Fibonacci drawing that ends near the right edge still says which level is which", () => {
+  expect(fibonacciTexts()).toEqual([
+    ["0.0 % 900", 290],
+    ["50.0 % 850", 290],
+    ["100.0 % 800", 290],
+  ]);
+});
+
+test.each([
+  ["left", -1800],
+  ["right", 2400],
+])("a Fibonacci drawing that was scrolled out of the chart to the %s leaves no texts there", (_, time) => {
+  const points = [
+    { time, price: 900 },
+    { time: time + 600, price: 800 },
+  ];
+  expect(fibonacciTexts({ points })).toEqual([]);
 });
