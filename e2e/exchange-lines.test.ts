@@ -97,3 +97,15 @@ test("a long list of entries on the chart doesn't cover the position's label", a
   };
   await expect.poll(() => pill("crypto-entry-").evaluate(isReadable)).toBe(true);
 });
+
+test("in a narrow chart, the account's name doesn't cover a position's liquidation price", async () => {
+  const { page, account } = await openChart();
+  account.order({ ...LONG, action: "open", orderType: "market", size: "0.001" }, "long");
+  await page.setViewportSize({ width: 700, height: 800 });
+  const parts = [page.getByText("Bitget · Futures 10×", { exact: true }), page.getByRole("button", { name: /LIQ \d/ })];
+  const gap = async () => {
+    const [name, price] = await Promise.all(parts.map((part) => part.first().boundingBox()));
+    return name && price ? price.y - name.y - name.height : null;
+  };
+  await expect.poll(gap).toBeGreaterThan(0);
+});
