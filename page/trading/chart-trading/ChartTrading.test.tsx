@@ -256,6 +256,44 @@ test("a moved stop keeps the distance of its limit price, and unreadable stops a
   screen.getByText(t("chartOrder.bestandFehler"));
 });
 
+test("after a lost answer, the question about sending another order goes when its price or amount changes", async () => {
+  await show();
+  type("50");
+  const place = async () => {
+    act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 24_000 }));
+    await press(t("chartOrder.setzen"));
+    await press(t("chartOrder.bestaetigen"));
+    await settle(6000);
+  };
+  const isAsked = () => told().join().includes("Trotzdem");
+  exchange.fails = 502;
+  await place();
+  for (const change of [() => act(() => line("draft")?.onDrag?.(23_000)), () => type("60")]) {
+    await place();
+    expect(isAsked()).toBe(true);
+    change();
+    expect(isAsked()).toBe(false);
+  }
+});
+
+test("an order whose price or amount changes during the question is asked about again, with the new values", async () => {
+  await show();
+  type("50");
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 24_000 }));
+  const ask = () => press(t("chartOrder.setzen"));
+  const isAsked = () => screen.queryByRole("button", { name: t("chartOrder.bestaetigen") }) !== null;
+  await ask();
+  expect(isAsked()).toBe(true);
+  act(() => line("draft")?.onDrag?.(23_000));
+  expect(isAsked()).toBe(false);
+  await ask();
+  type("60");
+  expect(isAsked()).toBe(false);
+  await ask();
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { price: "23000", size: "0.026" } }]);
+});
+
 test("without a current price nothing is sent, and no stop becomes a limit order", async () => {
   await show();
   type("50");

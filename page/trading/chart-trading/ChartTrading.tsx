@@ -53,12 +53,13 @@ function PairTrading({ chart, exchange, pair }: Props) {
   const [desk] = useState(() => new ChartDesk({ exchange, pair, panelId }, () => latest.current));
   useDeskLife(desk, chart, isShown);
   useEffect(() => desk.choosePosition(), [desk, positions]);
-  const { unit } = amount;
-  const lastUnit = useRef(unit);
+  const { unit, text } = amount;
+  const last = useRef({ unit, text });
   useEffect(() => {
-    if (lastUnit.current !== unit) desk.unitChanged();
-    lastUnit.current = unit;
-  }, [desk, unit]);
+    if (last.current.unit !== unit) desk.unitChanged();
+    else if (last.current.text !== text) desk.amountChanged();
+    last.current = { unit, text };
+  }, [desk, unit, text]);
 
   useEvent("brantel:chart-order", (order) => {
     if (order.panelId !== panelId || !connected) return;

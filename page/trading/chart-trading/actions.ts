@@ -54,6 +54,10 @@ export type PlannedAction = Unsigned<OpeningAction>;
 export const isOpeningAction = (action: ChartTradeAction): action is OpeningAction =>
   action.art === "handeln" || action.art === "setzen" || (action.art === "planSetzen" && action.aktion === "open");
 
+/** Returns true if the action was made from a draft, which the user can still change during the question. */
+export const isOfDraft = ({ art }: ChartTradeAction): boolean =>
+  art === "setzen" || art === "schliessen" || art === "planSetzen";
+
 export const isAsked = (action: ChartTradeAction): action is Asked => action.art === "frage";
 
 export const kaufText = (seite: HoldSide): string => t(seite === "long" ? "chartOrder.kauf" : "chartOrder.verkauf");

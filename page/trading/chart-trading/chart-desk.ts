@@ -16,6 +16,7 @@ import {
   type ChartTradeAction,
   type Execution,
   isAsked,
+  isOfDraft,
   isOpeningAction,
   type OpeningAction,
   type PlannedAction,
@@ -116,9 +117,15 @@ export class ChartDesk {
    */
   unitChanged(): void {
     this._unitChanges += 1;
+    this.amountChanged();
+    this.view().gates.drop();
+  }
+
+  /** Call when the user has typed another amount. Drops an order that waits for confirmation with the old amount. */
+  amountChanged(): void {
     const { pending } = this.state.getState();
     if (pending && isOpeningAction(pending)) this.state.setState({ pending: null });
-    this.view().gates.drop();
+    dropQuestion(this.place.panelId);
   }
 
   /** Returns the current price, or 0 if the price is unknown. */
@@ -221,8 +228,13 @@ export class ChartDesk {
     );
   }
 
+  /** If the draft changes, drops its order that waits for confirmation, because that order still has the old price. */
   changeDraft(change: (draft: ChartOrderDraft) => ChartOrderDraft): void {
-    this.state.setState(({ draft }) => ({ draft: draft && change(draft) }));
+    const { draft, pending } = this.state.getState();
+    const next = draft && change(draft);
+    if (next === draft) return;
+    this.state.setState({ draft: next, pending: pending && isOfDraft(pending) ? null : pending });
+    dropQuestion(this.place.panelId);
   }
 
   dropDraft(): void {
@@ -285,7 +297,7 @@ export class ChartDesk {
       };
       const outcome = await sendChartAction(action, road);
       const isOut = outcome && outcome.result !== "refused" && outcome.result !== "unsent";
-      if (isOut && ["setzen", "schliessen", "planSetzen"].includes(action.art)) this.state.setState({ draft: null });
+      if (isOut && isOfDraft(action)) this.state.setState({ draft: null });
     });
     if (!isRunning) return this.say(t("chartHandel.beschaeftigt"));
     this.state.setState(({ pending }) => ({ pending: pending === action ? null : pending }));
