@@ -19,9 +19,9 @@ interface WaitingLevelsProps {
 
 /** Lists orders and stops so that the user can change or delete them. Used where no lines can be drawn on a chart. */
 export function WaitingLevels({ levels, market, onTyping }: WaitingLevelsProps) {
-  /** The typed prices that aren't sent yet, by the id of the order or stop. */
+  /** The typed prices that aren't sent yet, by the `keyOf` their order or stop. */
   const [typed, setTyped] = useState<Readonly<Record<string, Typed | null>>>({});
-  const isTyping = levels.some(({ id, price, draggable }) => draggable && isUnsent(typed[id], price));
+  const isTyping = levels.some((level) => level.draggable && isUnsent(typed[keyOf(level)], level.price));
   useEffect(() => {
     onTyping?.(isTyping);
     return () => onTyping?.(false);
@@ -35,8 +35,8 @@ export function WaitingLevels({ levels, market, onTyping }: WaitingLevelsProps) 
           key={level.id}
           level={level}
           market={market}
-          typed={typed[level.id] ?? null}
-          onType={(next) => setTyped((last) => ({ ...last, [level.id]: next }))}
+          typed={typed[keyOf(level)] ?? null}
+          onType={(next) => setTyped((last) => ({ ...last, [keyOf(level)]: next }))}
           isArmed={armed === level.id}
           onRemove={remove}
         />
@@ -44,6 +44,9 @@ export function WaitingLevels({ levels, market, onTyping }: WaitingLevelsProps) 
     </ul>
   );
 }
+
+/** All orders that the user prepares have the same id. Only the price tells a new one from the one before. */
+const keyOf = ({ id, price }: PriceLine): string => `${id} ${price}`;
 
 /** Returns the typed price if it is valid and differs from the current price. */
 const newPrice = (typed: Typed | null | undefined, price: number): number | null =>

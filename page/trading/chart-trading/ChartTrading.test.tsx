@@ -294,6 +294,28 @@ test("an order whose price or amount changes during the question is asked about 
   expect(orders()).toMatchObject([{ body: { price: "23000", size: "0.026" } }]);
 });
 
+test("without candles, an order isn't placed while another price for it is typed, but not applied", async () => {
+  const view = await show();
+  view.rerender(<ChartTrading {...chart} crypto={crypto} hasCandles={false} />);
+  type("50");
+  const begin = (preis: number) => act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis }));
+  const list = within(screen.getByRole("region", { name: t("chartOrder.wartend") }));
+  const typePrice = () => act(() => void fireEvent.change(list.getByRole("textbox"), { target: { value: "23000" } }));
+  const isOff = () => screen.getByRole<HTMLButtonElement>("button", { name: t("chartOrder.setzen") }).disabled;
+  begin(24_000);
+  typePrice();
+  screen.getByText(t("chart.tpsl.otherPriceTyped"));
+  expect(isOff()).toBe(true);
+  // The typed price wasn't for the next order.
+  begin(24_500);
+  expect(isOff()).toBe(false);
+  typePrice();
+  act(() => void fireEvent.keyDown(list.getByRole("textbox"), { key: "Enter" }));
+  await press(t("chartOrder.setzen"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders()).toMatchObject([{ body: { price: "23000" } }]);
+});
+
 test("without a current price nothing is sent, and no stop becomes a limit order", async () => {
   await show();
   type("50");

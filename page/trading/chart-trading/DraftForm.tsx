@@ -147,10 +147,12 @@ interface CardProps extends Pick<Props, "desk" | "chart"> {
 
 function DraftCard({ desk, chart, title, side, price, variant, isWayOut = false, onSet, hint, children }: CardProps) {
   const t = useT();
-  const { market, isBusy, ausfuehrung } = desk.state();
+  const { market, isBusy, isTyping, ausfuehrung } = desk.state();
   const kind = useDraftKind(desk, chart);
   const hasRoom = usePanelFits();
-  const isOff = !onSet || !kind || !market.rule || isBusy || (market.bestand !== "ok" && !isWayOut) || !hasRoom;
+  const isUnknown = market.bestand !== "ok" && !isWayOut;
+  // Who has typed a price in the list above wants that price, not the one that this button would send.
+  const isOff = !onSet || !kind || !market.rule || isBusy || isTyping || isUnknown || !hasRoom;
   return (
     <div className={styles.card}>
       <div className={styles.form}>
@@ -179,7 +181,11 @@ function DraftCard({ desk, chart, title, side, price, variant, isWayOut = false,
         <IconButton label={t("common.cancel")} icon={<X />} onClick={() => desk.dropDraft()} />
       </div>
       {!kind && <div className={styles.hint}>{t("trade.priceWaiting")}</div>}
-      {hint !== undefined && <SteadyLine className={styles.hint}>{hint}</SteadyLine>}
+      {(hint !== undefined || isTyping) && (
+        <SteadyLine className={styles.hint}>
+          {isTyping ? <span className={styles.fault}>{t("chart.tpsl.otherPriceTyped")}</span> : hint}
+        </SteadyLine>
+      )}
     </div>
   );
 }

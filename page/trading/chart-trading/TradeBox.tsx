@@ -34,7 +34,7 @@ export function TradeBox({ desk, amount, chart, positions }: Props) {
       {(market.bestand === "fehler" || market.isPlansUnknown) && (
         <Notice tone="warning">{t("chartOrder.bestandFehler")}</Notice>
       )}
-      {!chart.hasCandles && <WaitingList chart={chart} exchange={desk.place.exchange} positions={positions ?? []} />}
+      {!chart.hasCandles && <WaitingList desk={desk} chart={chart} positions={positions ?? []} />}
       {draft && <DraftForm desk={desk} draft={draft} amount={amount} chart={chart} positions={positions} />}
     </div>
   );

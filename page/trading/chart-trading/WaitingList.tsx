@@ -6,20 +6,21 @@ import { useT } from "../../texts";
 import { Button, formatSize } from "../../ui";
 import { WaitingLevels } from "../chart-lines/WaitingLevels";
 import { sideText } from "./actions";
+import type { ChartDesk } from "./chart-desk";
 import { positionKey } from "./drafts";
 import { PositionStops } from "./PositionStops";
 import styles from "./TradeBox.module.css";
 
 interface Props {
+  desk: ChartDesk;
   chart: ChartOverlayProps;
-  exchange: string;
   positions: readonly CryptoPosition[];
 }
 
 const LISTED: readonly LineGroup[] = ["draft", "cryptoTpsl", "futuresOrders", "spot"];
 
 /** Lists the user's orders and stops on a chart without candles, so that they can still be changed and cancelled. */
-export function WaitingList({ chart, exchange, positions }: Props) {
+export function WaitingList({ desk, chart, positions }: Props) {
   const t = useT();
   const shown = chart.exchangeRecord(({ lines }) => lines);
   const [asked, setAsked] = useState<string | null>(null);
@@ -39,9 +40,14 @@ export function WaitingList({ chart, exchange, positions }: Props) {
           </Button>
         </div>
       ))}
-      <WaitingLevels levels={own} market={positions[0]?.markPrice} />
+      <WaitingLevels levels={own} market={positions[0]?.markPrice} onTyping={desk.setTyping} />
       {position && (
-        <PositionStops panelId={chart.panelId} exchange={exchange} position={position} onClose={() => setAsked(null)} />
+        <PositionStops
+          panelId={chart.panelId}
+          exchange={desk.place.exchange}
+          position={position}
+          onClose={() => setAsked(null)}
+        />
       )}
     </section>
   );

@@ -36,6 +36,8 @@ export interface DeskState {
   /** The action that waits for the user's confirmation. */
   pending: ChartTradeAction | null;
   isBusy: boolean;
+  /** True if the list of waiting orders contains a price that the user has typed, but not yet applied. */
+  isTyping: boolean;
   /** How a stop from this chart is executed once its trigger price is reached. */
   ausfuehrung: Execution;
   /**
@@ -69,6 +71,7 @@ export class ChartDesk {
     draft: null,
     pending: null,
     isBusy: false,
+    isTyping: false,
     ausfuehrung: "market",
     isFuturesKnown: false,
   }));
@@ -96,6 +99,8 @@ export class ChartDesk {
       });
     });
   }
+
+  readonly setTyping = (isTyping: boolean): void => this.state.setState({ isTyping });
 
   refresh(): void {
     refreshMarket(this.place.exchange, this.place.pair);
