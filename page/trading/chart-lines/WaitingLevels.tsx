@@ -57,7 +57,8 @@ const isUnsent = (typed: Typed | null | undefined, price: number): boolean =>
   typed?.is === "fault" || newPrice(typed, price) !== null;
 
 /** Returns true for a stop, and for an order that closes a position when the price reaches its trigger. */
-const isStop = ({ kind, source }: PriceLine): boolean => kind === "sl" || (kind === "close" && source === "plan");
+export const isStop = ({ kind, source }: PriceLine): boolean =>
+  kind === "sl" || (kind === "close" && source === "plan");
 
 interface LevelProps extends Pick<WaitingLevelsProps, "market"> {
   level: PriceLine;

@@ -4,13 +4,13 @@ import { useT } from "../../texts";
 import { ConfirmDialog, Field, Notice } from "../../ui";
 import { tpslLines } from "../chart-lines/positions/tpsl-lines";
 import { usePlans } from "../chart-lines/positions/use-pair-positions";
-import { WaitingLevels } from "../chart-lines/WaitingLevels";
+import { isStop, WaitingLevels } from "../chart-lines/WaitingLevels";
 import { CommandsStore, runningAt } from "../commands/running-commands";
 import { deletePlan, movePlan, placeOfPlan } from "../crypto/acts/plan-changes";
 import { pairDigits } from "../crypto/figures";
 import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
-import { kindOfPlan, liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
+import { liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
 import { useClosingOrders } from "./use-closing-orders";
 
 interface Props {
@@ -35,7 +35,6 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
   const running = CommandsStore((state) => state.running);
   const [kind, setKind] = useState<"tp" | "sl">("sl");
   const own = plansOfSide(plans, positions, holdSide);
-  const hasOne = own.some((plan) => kindOfPlan(plan) === kind);
   const [isTyping, setTyping] = useState(false);
   const [hasChanged, setChanged] = useState(false);
   const change = (id: string, action: (plan: (typeof own)[number]) => Promise<void>) => {
@@ -61,6 +60,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     onRemove: (id) => change(id, (plan) => deletePlan(plan, place)),
   });
   const waiting = [...levels, ...orders];
+  const hasOne = waiting.some((level) => isStop(level) === (kind === "sl"));
   return (
     <PositionTpslDialog
       symbol={symbol}
@@ -93,6 +93,7 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
           cancelLabel={t("makerLauf.nein")}
           onCancel={dropAsked}
           onConfirm={() => {
+            setChanged(true);
             dropAsked();
             asked.yes();
           }}
