@@ -67,9 +67,14 @@ export function MtTradePanel({ panelId, link, targetConnection: connection, isHe
 
   const ticketRef = useRef<HTMLDivElement>(null);
   const lostLevel = useRef<string | null>(null);
-  const onLost = useCallback((why: string | null) => {
-    lostLevel.current = why;
-  }, []);
+  const onLost = useCallback(
+    (why: string | null) => {
+      // Don't rely on `change` for this: a field that is emptied after an unreadable number changes no stop or target.
+      if (lostLevel.current !== null) dropFault(panelId);
+      lostLevel.current = why;
+    },
+    [panelId],
+  );
   const submit = (side: "buy" | "sell", how: { isShortcut?: boolean; asked?: PressedOrder } = {}) => {
     if (!hasRoom) {
       tellFault(panelId, t("trade.panelTooSmall"));

@@ -1089,6 +1089,11 @@ test("the reason why an order was refused disappears when the user corrects the 
     correct();
     expect(toast.list()).toEqual([]);
   }
+  type("Stop-Loss", "1.0.9");
+  fireEvent.click(buy());
+  expect(toast.list()).toMatchObject([{ text: "»1.0.9« ist keine Zahl." }]);
+  type("Stop-Loss", "");
+  expect(toast.list()).toEqual([]);
 });
 
 test("the reason why an order for one symbol was refused disappears with this symbol", async () => {
