@@ -130,18 +130,20 @@ test("on a laptop, the header of an exchange's chart still shows the link group"
   await header.locator('> [data-fit=""]').waitFor();
 });
 
-test("in a small laptop's window, Quick Buy and Quick Sell name the symbol that they trade", async () => {
+test("in a window of any width, Quick Buy and Quick Sell name the symbol that they trade", async () => {
   const terminal = await launch();
   const { page } = terminal;
   await openTicket(terminal, LOCAL);
-  await page.setViewportSize({ width: 1280, height: 800 });
   const toolbar = page.getByRole("toolbar");
   const parts = [
     toolbar.getByRole("button", { name: /^Quick Buy: EURUSD/ }).getByText("EURUSD"),
     toolbar.getByRole("button", { name: /^Quick Sell: EURUSD/ }).getByText("EURUSD"),
     toolbar.getByRole("radio", { name: "Frei" }),
   ];
-  await expect.poll(() => Promise.all(parts.map(shownShare))).toEqual([1, 1, 1]);
+  for (const width of [1024, 1200, 1280]) {
+    await page.setViewportSize({ width, height: 800 });
+    await expect.poll(async () => [width, ...(await Promise.all(parts.map(shownShare)))]).toEqual([width, 1, 1, 1]);
+  }
 });
 
 /** Returns which share of the element is visible, from 0 to 1. */
