@@ -36,7 +36,7 @@ export function OrderButtons({ panelId, source, onOrder }: OrderButtonsProps) {
       if (isSending) return t("trade.orderRunning");
       if (!hasRoom) return t("trade.panelTooSmall");
       const checked = checkOrder(side, ticket);
-      return "fault" in checked && checked.fault ? t(checked.fault, checked.values) : t("trade.lotMissing");
+      return "fault" in checked ? t(checked.fault, checked.values) : undefined;
     };
     return (
       <OrderButton

@@ -347,6 +347,15 @@ test("if the first lots are too small for the account, the ticket says so, and s
   expect(orders).toMatchObject([{ volume: 1 }]);
 });
 
+test("who has emptied the lots and presses the shortcut is told that lots are missing", async () => {
+  await open("classic");
+  await price(1.1);
+  type("Lot-Grösse", "");
+  act(() => sendEvent("brantel:quick-trade", { side: "buy" }));
+  await settle();
+  expect([orders, toast.list().map(({ text }) => text)]).toEqual([[], ["Bitte eine Lot-Grösse eingeben."]]);
+});
+
 test("a double click, a held key and a held shortcut send only one order each", async () => {
   await open("classic");
   await price(1.1);

@@ -174,3 +174,11 @@ test("levels between two price steps are rounded to the nearest step, in both mo
   // The target is 42.5 above the ask price. This is twice the distance of the rounded stop, not of the dragged one.
   expect(checkOrder("buy", { ...ticket, mode: "risk" })).toMatchObject({ sl: 21_380.25, tp: 21_444 });
 });
+
+test.each(["classic", "risk"] as const)(
+  "without typed lots, the ticket in the mode %j says that they are missing",
+  (mode) => {
+    const form = { ...TICKET.form, lot: "", linesShown: true };
+    expect(checkOrder("buy", { ...TICKET, ...CLASSIC, mode, form })).toEqual({ fault: "trade.lotMissing" });
+  },
+);

@@ -27,8 +27,8 @@ export interface CheckedOrder {
 }
 
 export interface OrderFault {
-  /** The text key of the message. Null if the user has typed no lots, or 0, because this isn't shown as an error. */
-  fault: string | null;
+  /** The text key of the message. */
+  fault: string;
   values?: TextValues;
 }
 
@@ -47,7 +47,7 @@ export function checkOrder(side: "buy" | "sell", ticket: Ticket): CheckedOrder |
 
 function checkClassicOrder(side: "buy" | "sell", { form, terms }: Ticket, quote: BidAsk): CheckedOrder | OrderFault {
   const volume = typedLots(form, terms);
-  if (volume === null) return lotFault(form, terms) ?? { fault: null };
+  if (volume === null) return faultOfLots(form, terms);
   const sl = draftLevel(form.sl, terms);
   const tp = draftLevel(form.tp, terms);
   const direction = directionOf(side);
@@ -67,10 +67,13 @@ function fieldBehind(adjust: RiskLotAdjust, { riskUnit }: TicketForm): FormNumbe
 }
 
 function typedFault({ form, terms }: RiskTicket, field: FormNumber | "lot" | null): OrderFault | null {
-  if (field === "lot") return lotFault(form, terms);
+  if (field === "lot") return faultOfLots(form, terms);
   const typed = field && readForm(form, field);
   return typed?.is === "fault" ? { fault: `typed.${typed.why.art}`, values: { ...typed.why } } : null;
 }
+
+const faultOfLots = (form: TicketForm, terms: SymbolTerms): OrderFault =>
+  lotFault(form, terms) ?? { fault: "trade.lotMissing" };
 
 /**
  * Returns the stop or target as it is sent, rounded to the price step. A price that would become 0 stays unchanged, so

@@ -63,7 +63,7 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
   const order = `${sideName(side)} ${symbol}`;
   if (running || isSame) return tellIgnoredPress(panelId, order, running !== undefined && running.side !== side);
   const checked = pressedFor(side, ticket);
-  if ("fault" in checked) return void (checked.fault && tellFault(panelId, t(checked.fault, checked.values)));
+  if ("fault" in checked) return void tellFault(panelId, t(checked.fault, checked.values));
 
   const price = ticket.prices.quote ? midOf(ticket.prices.quote) : 0;
   const warning = warningAt(place);
