@@ -14,7 +14,7 @@ import { forgetPanel } from "../../state/trade-route/forget-panel";
 import { useOpenTicket } from "../../state/trade-route/open-tickets";
 import { sendEvent } from "../../state/window-events";
 import { t } from "../../texts";
-import { toast, watchPlace } from "../../ui";
+import { Toaster, toast, watchPlace } from "../../ui";
 import { ExchangePositionLines } from "../chart-lines/positions/ExchangePositionLines";
 import { CommandsStore } from "../commands/running-commands";
 import { dispatchCloseRequest } from "../crypto/acts/close-requests";
@@ -206,6 +206,31 @@ test("one press sends one order of the shown size, and a large order asks first"
   expect(told().join()).toContain("grösser als dein verfügbares Guthaben");
   expect(orders()).toHaveLength(2);
 });
+
+test.each([
+  ["order", "Long 0.02 zum Marktpreis gesendet.", () => press("Kaufen")],
+  [
+    "limit order that follows the price",
+    "Long 0.02 günstig gestartet",
+    async () => {
+      await press(t("chartHandel.einstellungen"));
+      await press(/Kaufen günstig/);
+    },
+  ],
+  ["close", "BTCUSDT Long: 0.3 geschlossen", async () => void act(() => dispatchCloseRequest(CLOSE, ASKER))],
+])(
+  "if the chart is hidden after a press, the message over the page names the pair and the exchange: %s",
+  async (_, text, send) => {
+    exchange.status = "filled";
+    render(<Toaster label="" closeLabel="" />);
+    await show();
+    type("50");
+    await send();
+    await settle();
+    act(endPlace);
+    expect(screen.getByRole("status").textContent).toContain(`BTCUSDT · bitget${text}`);
+  },
+);
 
 test("while the order panel trades spot, the first press asks, and the question names futures and leverage", async () => {
   const ticket = { panelId: "t", symbol: "BTCUSD", account: "crypto-bitget", market: "spot" } as const;

@@ -5,7 +5,13 @@ import { makerMode, makerRunKey, runsAt, textOfHeld } from "../maker/maker-runs"
 import type { MakerRunOutcome } from "../maker/run-types";
 import type { OrderCheck } from "../order-rules";
 import { ruleOf } from "../pair/kept-rules";
-import { type ExchangeOutcome, nameOfCommand, type OrderCommand, type PlanCommand } from "../sending/exchange-commands";
+import {
+  type ExchangeOutcome,
+  nameOfCommand,
+  type OrderCommand,
+  type PlanCommand,
+  pairAndAccount,
+} from "../sending/exchange-commands";
 import { type CommandPress, pressExchangeAction, pressExchangeCommand } from "../sending/send-exchange-command";
 import { startOrderRun } from "../sending/start-order-run";
 
@@ -64,6 +70,7 @@ export function startAsMaker(
     seite: t(`makerLauf.seite.${side}`),
     menge,
   });
-  tellOutcome({ id: "", name: nameOfCommand({ kind: "order", request }), panelId }, started, { text });
+  const told = { id: "", name: nameOfCommand({ kind: "order", request }), panelId };
+  tellOutcome(told, started, { title: pairAndAccount(request), text });
   return started;
 }

@@ -202,8 +202,7 @@ export function actionOf({ kind, request }: ExchangeCommand): CommandAction {
 
 /** Returns the name for messages, such as "Long 0.5 BTCUSDT · Bitget" or "Close · Long 0.5 BTCUSDT · Bitget". */
 export function nameOfCommand({ kind, request }: ExchangeCommand): string {
-  const { symbol, exchange } = request;
-  const where = `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;
+  const where = pairAndAccount(request);
   if (kind === "cancel" || kind === "cancelPlan") return `${t("maker.abbrechenOpt")} · ${where}`;
   if (kind === "movePlan") return `${kindOfPlan(request).toUpperCase()} ${request.triggerPrice} ${where}`;
   if (kind === "deletePlan") return `${kindOfPlan(request).toUpperCase()} ${where}`;
@@ -213,6 +212,9 @@ export function nameOfCommand({ kind, request }: ExchangeCommand): string {
   const isClose = "action" in request && request.action === "close";
   return isClose ? `${t("positions.close")} · ${what}` : what;
 }
+
+export const pairAndAccount = ({ symbol, exchange }: ExchangeCommand["request"]): string =>
+  `${symbol} · ${nameOfAccount(accountOf(exchange), exchange)}`;
 
 /** Returns the message for a command whose order, stop or target no longer exists at the exchange. */
 export const goneText = (command: ExchangeCommand): string => t("trade.orderGone", { command: nameOfCommand(command) });

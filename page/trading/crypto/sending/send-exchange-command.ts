@@ -29,6 +29,7 @@ import {
   isPositionPlan,
   nameOfCommand,
   type OrderCommand,
+  pairAndAccount,
   placeOfCommand,
   placesInTheWay,
   unclearOutcome,
@@ -286,7 +287,9 @@ function tell(
     ticket: ticket && ticketKey(account, ticket),
     isVital,
   };
-  tellOutcome(told, outcome, { text });
+  // Most success messages don't name the account, because they appear on its chart. The title is shown only elsewhere.
+  const title = pairAndAccount(command.request);
+  tellOutcome(told, outcome, text.includes(title) ? { text } : { title, text });
 }
 
 function logOutcome(command: ExchangeCommand, { result, message, insteadOfDone }: ExchangeOutcome): void {
