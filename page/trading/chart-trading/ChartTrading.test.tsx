@@ -24,7 +24,9 @@ import { MakerEntryStore } from "../crypto/maker-store";
 import { keepRule } from "../crypto/pair/kept-rules";
 import { leverageAckKey, setLeverageAcknowledged } from "../crypto/risk/risk-acknowledgements";
 import { OrderSizeUnitStore } from "../crypto/size-units";
+import { CloseQuestion } from "../open-positions/CloseQuestion";
 import { ChartTrading } from "./ChartTrading";
+import { PositionStops } from "./PositionStops";
 import { useChartHandelPrefs } from "./prefs-store";
 
 const TRADE = "/api/crypto/trade";
@@ -584,6 +586,25 @@ test("the draft for closing a position doesn't apply to the next position on the
   act(() => record.setState({ positions: [{ ...LONG, cTime: "later" }] }));
   await press(t("chartOrder.bestaetigen"));
   expect([orders(), told()]).toEqual([[], [t("chartHandel.positionGeaendert")]]);
+});
+
+test("right after half of a position was closed, 50 % is half of the rest everywhere, even if the list is late", async () => {
+  exchange.status = "filled";
+  await show();
+  act(() => dispatchCloseRequest({ ...CLOSE, menge: "0.15" }, ASKER));
+  await settle();
+  act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "schliessen", preis: 26_000 }));
+  await press(t("chartOrder.setzen"));
+  await press(t("chartOrder.bestaetigen"));
+  expect(orders().map(({ body }) => body.size)).toEqual(["0.15", "0.075"]);
+
+  const place = { panelId: "c1", exchange: "bitget", position: LONG };
+  const question = render(<CloseQuestion {...place} share={0.5} gates={ASKER.gates} onDone={() => {}} />);
+  expect(question.getByRole("alert").textContent).toMatch(/^50 % schliessen: 0.075 /);
+  render(<PositionStops {...place} onClose={() => {}} />);
+  await settle();
+  fireEvent.click(screen.getByRole("radio", { name: "50 %" }));
+  expect(screen.getByRole("dialog").textContent).toContain(`${t("chart.tpsl.qtyLabel")}0.075`);
 });
 
 test("closing a position is never reported as failed if the answer was lost", async () => {

@@ -8,6 +8,7 @@ import { Button, formatSize, IconButton, Select, SteadyLine } from "../../ui";
 import { formatCryptoPrice } from "../crypto/figures";
 import type { HoldSide } from "../crypto/orders/order-lines";
 import { useExchangePositions } from "../crypto/panel/use-pair-data";
+import { positionNow } from "../crypto/positions/free-coins";
 import { AmountField } from "./AmountField";
 import { type Execution, kaufText, sideText } from "./actions";
 import { parseChartAmount } from "./amount";
@@ -60,11 +61,12 @@ function OpenDraft({ desk, draft, amount, chart }: Props<DraftOf<"oeffnen">>) {
   );
 }
 
-function CloseDraft({ desk, draft, chart, positions }: Props<DraftOf<"schliessen">>) {
+function CloseDraft({ desk, draft, chart, positions: listed }: Props<DraftOf<"schliessen">>) {
   const t = useT();
   const { preis, prozent } = draft;
   const { market, ausfuehrung } = desk.state();
   const kind = useDraftKind(desk, chart);
+  const positions = listed?.map((one) => positionNow(desk.place.exchange, one));
   const position = positions?.find((one) => positionKey(one) === draft.positionKey);
   const share = position && closeAmountForPercent(position.available, prozent);
   const menge = share ? tradableSize(share, market.rule) : null;

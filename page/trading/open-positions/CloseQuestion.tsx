@@ -6,7 +6,7 @@ import { withoutDust } from "../crypto/decimal-text";
 import { formatCryptoSize, formatLeverage } from "../crypto/figures";
 import { useRuleOf } from "../crypto/pair/kept-rules";
 import { usePairMeta } from "../crypto/panel/use-pair-data";
-import { freeOf } from "../crypto/positions/free-coins";
+import { positionNow } from "../crypto/positions/free-coins";
 import styles from "./Section.module.css";
 
 /** How much of a position to close: half or all. */
@@ -24,10 +24,11 @@ interface Props extends Omit<CloseAsker, "place"> {
  */
 export function CloseQuestion({ panelId, gates, exchange, position, share, onDone }: Props) {
   const t = useT();
-  const { symbol, holdSide, size, leverage, cTime = null } = position;
+  const { symbol, holdSide, leverage, cTime = null } = position;
+  const { size, available } = positionNow(exchange, position);
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const rule = useRuleOf(exchange, symbol, "futures");
-  const part = withoutDust(freeOf(exchange, position) * share);
+  const part = withoutDust(available * share);
   const request = { exchange, symbol, holdSide, cTime, ...(share < 1 && { menge: String(part) }) };
   const terms = useCloseTerms(position, request);
   const isReading = !terms.ok && !rule && !errorKey;

@@ -40,3 +40,13 @@ export function freeOf(exchange: string, position: Closable): number {
   const left = missingIn(exchange, position)?.left ?? all;
   return left > 0 ? left : all;
 }
+
+/**
+ * Returns the position without the coins that were closed just now, even if the exchange's list still contains them. Use
+ * this wherever the user chooses a share of the position.
+ */
+export function positionNow(exchange: string, position: CryptoPosition): CryptoPosition {
+  const { size, available } = position;
+  const left = missingIn(exchange, position)?.left ?? 0;
+  return left > 0 ? { ...position, size: withoutDust(size - available + left), available: left } : position;
+}

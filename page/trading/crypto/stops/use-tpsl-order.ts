@@ -9,6 +9,7 @@ import { isTooLate } from "../../commands/press";
 import { logProtokoll } from "../../commands/protocol-store";
 import { isFarStop } from "../../far-stop";
 import { makerRunKey, protocolPlaceOf } from "../maker/maker-runs";
+import { positionNow } from "../positions/free-coins";
 import { resultOf, tradeErrorKeyOf } from "../trade-errors";
 import { type TpslDraft, type TpslRule, tpslDraft } from "./tpsl-draft";
 import { kindOfPlan, liesAbove } from "./tpsl-plans";
@@ -68,7 +69,8 @@ export interface TpslOrder {
  * send the same request again, with the same key.
  */
 export function useTpslOrder(input: TpslOrderInput): TpslOrder {
-  const { position, symbol, exchange, kind, triggerPrice, rule, plans, onDone } = input;
+  const { symbol, exchange, kind, triggerPrice, rule, plans, onDone } = input;
+  const position = positionNow(exchange ?? "", input.position);
   const [form, setForm] = useState(() => formOf(input));
   if (form.kind !== kind) {
     const next = formOf(input);
