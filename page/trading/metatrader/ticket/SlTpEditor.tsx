@@ -10,6 +10,7 @@ import {
   type LevelBasis,
   levelIn,
   levelRules,
+  parseRiskReward,
   resolveTpPrice,
   type SlTpInputMode,
   slPriceFromMode,
@@ -104,15 +105,20 @@ export function SlTpEditor(props: SlTpEditorProps) {
   const isLost = (input: LevelInputState) => input.isLost && hasEntry;
   const warningOf = (input: LevelInputState): string | null => {
     const { mode, value } = input;
-    const typed = mode === "rr" || mode === "none" ? null : readTyped(value, rulesOf(input));
+    if (mode === "rr") {
+      if (slLevel === null) return t("trade.sltp.needSl");
+      return value !== "" && parseRiskReward(value) === null ? t("trade.risk2.noReward") : null;
+    }
+    const typed = mode === "none" ? null : readTyped(value, rulesOf(input));
     if (typed?.is === "fault") return faultText(typed.why);
     if (mode === "currency") {
       if (!volume) return t("trade.sltp.needVolume");
       if (!moveValue) return moveValue === null ? t("trade.noMoveValue") : null;
     }
-    // The stop would be below 0, for example because the user typed 1000, and then chose percent instead of points.
-    const isTooFar = input === sl && isLost(input) && typed?.is === "number" && typed.value > 0;
-    return isTooFar ? t("trade.feedbackSlTooFar") : null;
+    if (!isLost(input) || typed?.is !== "number") return null;
+    // The stop would be 0 or less, for example because the user typed 1000, and then chose percent instead of points.
+    const isTooFar = input === sl && (typed.value > 0 || mode === "price");
+    return t(isTooFar ? "trade.feedbackSlTooFar" : "cryptoTrade.err.priceInvalid");
   };
   const lost = [sl, tp].find(isLost);
   const whyLost = lost ? (warningOf(lost) ?? t("trade.riskCannotTrade")) : null;
@@ -166,7 +172,7 @@ export function SlTpEditor(props: SlTpEditorProps) {
         text={draftText(props.tpPrice, terms)}
         input={tp}
         express={express}
-        warning={tp.mode === "rr" && slLevel === null ? t("trade.sltp.needSl") : tpWarning}
+        warning={tpWarning}
         volume={volume}
       />
     </>

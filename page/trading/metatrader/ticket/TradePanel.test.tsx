@@ -959,6 +959,26 @@ test.each([
   },
 );
 
+test.each([
+  ["Stop-Loss", /Preis/, "0", "SL zu weit weg — Einheit und Ziffern prüfen"],
+  ["Take-Profit", /Preis/, "0", "Ungültiger Preis."],
+  ["Take-Profit", /R:R/, "2/1", "Bitte C/R als Zahl über 0 eingeben."],
+])(
+  "no order is sent if the field %j with the unit %s contains %j, and the reason is shown below the field",
+  async (field, unit, text, why) => {
+    await open("classic");
+    await price(1.1);
+    type("Stop-Loss", "1.09");
+    const units = screen.getByRole<HTMLSelectElement>("combobox", { name: `${field}-Eingabemodus` });
+    fireEvent.change(units, { target: { value: [...units.options].find((one) => unit.test(one.text))?.value } });
+    type(field, "2");
+    type(field, text);
+    expect(screen.getAllByRole("alert").map(({ textContent }) => textContent)).toContain(why);
+    fireEvent.click(buy());
+    expect([orders, toast.list()]).toMatchObject([[], [{ text: why }]]);
+  },
+);
+
 describe("a stop or target stays at its price when only its unit changes", () => {
   const field = (name: string) => screen.getByRole<HTMLInputElement>("textbox", { name });
   const choose = (unit: "price" | "pips" | "points" | "percent" | "money" | "rr", name = "Stop-Loss") => {
