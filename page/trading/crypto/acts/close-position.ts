@@ -84,6 +84,8 @@ export interface CloseAsker {
   gates: Pick<RiskGates, "withCommunityAck" | "communityFlag">;
   /** Called when nothing prevents the close any more, just before it is sent. */
   onLeave?: () => void;
+  /** Called after the close was sent, unless it was refused. It may still be unclear whether it was carried out. */
+  onSent?: () => void;
 }
 
 /**
@@ -102,7 +104,7 @@ export function closePosition(request: CloseRequest, asker: CloseAsker): void {
 
 async function send(request: CloseRequest, asker: CloseAsker, isWanted = false): Promise<void> {
   const { exchange, symbol, holdSide, menge, cTime } = request;
-  const { panelId, gates, onLeave } = asker;
+  const { panelId, gates, onLeave, onSent } = asker;
   const pressedAt = steadyNow();
   const key = makerRunKey(exchange, symbol, holdSide);
   if (isInTheWay(runningAt(CommandsStore.getState(), placeOf(request)), "close"))
@@ -131,7 +133,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     },
   };
   const onWanted = () => void send(request, asker, true);
-  await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
+  const sent = await pressExchangeAction(command, { ...press, isWanted, onWanted }, async () => {
     onLeave?.();
     const started = isMaker && !isTooLate(pressedAt) ? startAsMaker(order, panelId, cTime ?? undefined) : null;
     if (started) return started;
@@ -147,6 +149,7 @@ async function send(request: CloseRequest, asker: CloseAsker, isWanted = false):
     }
     return outcome;
   });
+  if (sent && sent.result !== "refused" && sent.result !== "unsent") onSent?.();
 }
 
 type TermsNow =

@@ -22,6 +22,7 @@ import { accountOf } from "../sending/exchange-commands";
 import { partRules } from "../typed-amount";
 import styles from "./CryptoPanel.module.css";
 import { type AskedClose, typedQuantity } from "./close-quantity";
+import { changeCryptoForm, cryptoFormOf } from "./crypto-form";
 import { baseCoinOf } from "./crypto-ticket";
 import type { FormProps } from "./form-props";
 import { type CryptoSource, type DeskNow, useTicket } from "./order-desk";
@@ -39,20 +40,25 @@ export interface CloseControlsProps extends Pick<FormProps, "onChange"> {
 export function CloseControls(props: CloseControlsProps) {
   const { source, position, asked, onAsk, onChange } = props;
   const t = useT();
-  const { exchange, pair, form, ...prices } = useTicket(source);
+  const { panelId, exchange, pair, form, ...prices } = useTicket(source);
   const { holdSide, cTime } = position;
   const available = freeOf(exchange, position);
   const place = { account: accountOf(exchange), symbol: pair, side: holdSide };
   const isSending = CommandsStore((state) => isInTheWay(runningAt(state, place), "close"));
   const key = `${exchange}-${pair}-${holdSide}`;
-  // Include the opening time. Otherwise, a "yes" to this question could close a later position of the same side.
-  const asksAbout = `${key}-${cTime}`;
-  if (asked?.position === asksAbout)
-    return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} />;
+  // Include the opening time. Otherwise, a "yes" or a typed amount could be used for a later position of the same side.
+  const own = `${key}-${cTime}`;
+  if (asked?.position === own) {
+    // Remove the typed amount when it is closed. Otherwise, the button that closes the whole position would only close
+    // this part again.
+    const onSent = () =>
+      changeCryptoForm(panelId, { closeAmounts: { ...cryptoFormOf(panelId).closeAmounts, [own]: "" } });
+    return <CloseQuestion {...props} quantity={asked.quantity} isSending={isSending} onSent={onSent} />;
+  }
 
   const coin = baseCoinOf(source);
   const price = priceOf(prices);
-  const { [key]: text = "" } = form.closeAmounts;
+  const { [own]: text = "" } = form.closeAmounts;
   const { [key]: unit = "coin" } = form.closeUnits;
   const rules = partRules(unit, available, price);
   const read = readTyped(text, rules);
@@ -60,7 +66,7 @@ export function CloseControls(props: CloseControlsProps) {
   // If the typed amount can't be used, also disable the button below it, which would close the whole position.
   const isNoPart = read.is !== "empty" && typed === null;
   const all = closeTerms(position, { exchange });
-  const ask = (quantity: string | null) => quantity !== null && onAsk({ position: asksAbout, quantity });
+  const ask = (quantity: string | null) => quantity !== null && onAsk({ position: own, quantity });
   const fieldTitle = t("cryptoTrade.closeAmountTitle", { coin, offen: available });
   const value = typed && price ? ` ≈ ${formatMoney(Number(typed) * price, 0)} USD` : "";
   return (
@@ -88,8 +94,9 @@ export function CloseControls(props: CloseControlsProps) {
           data-tooltip={fieldTitle}
           placeholder={unit === "usd" ? "USD" : coin}
           min={0}
+          disabled={isSending}
           value={text}
-          onChange={(next) => onChange({ closeAmounts: { ...form.closeAmounts, [key]: typedText(next) } })}
+          onChange={(next) => onChange({ closeAmounts: { ...form.closeAmounts, [own]: typedText(next) } })}
         />
         <Segmented
           label={t("cryptoTrade.closeUnitTitle", { coin })}
@@ -117,7 +124,7 @@ export function CloseControls(props: CloseControlsProps) {
         busy={isSending}
         {...(!all.ok && { title: t(all.fault) })}
         {...(typed && { title: t("cryptoTrade.closeFeldTitle", { menge: typed, coin }) })}
-        onClick={() => (typed ? ask(typed) : onAsk({ position: asksAbout }))}
+        onClick={() => (typed ? ask(typed) : onAsk({ position: own }))}
       >
         {typed ? t("cryptoTrade.closeFeldBtn", { menge: typed, coin }) : t("cryptoTrade.closeBtn")}
       </Button>
@@ -128,9 +135,10 @@ export function CloseControls(props: CloseControlsProps) {
 interface CloseQuestionProps extends Omit<CloseControlsProps, "asked" | "onChange"> {
   quantity: string | undefined;
   isSending: boolean;
+  onSent: () => void;
 }
 
-function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: CloseQuestionProps) {
+function CloseQuestion({ source, position, desk, quantity, isSending, onAsk, onSent }: CloseQuestionProps) {
   const t = useT();
   const { exchange, pair: symbol, ...prices } = useTicket(source);
   const { holdSide, size, unrealizedPL, cTime = null } = position;
@@ -159,7 +167,8 @@ function CloseQuestion({ source, position, desk, quantity, isSending, onAsk }: C
           disabled={isSending || !terms.ok}
           onClick={() => {
             onAsk(null);
-            closePosition(request, { place: "the order panel's list", panelId: source.panelId, gates: desk().gates });
+            const place = "the order panel's list";
+            closePosition(request, { place, panelId: source.panelId, gates: desk().gates, onSent });
           }}
         >
           {t("cryptoTrade.closeConfirm")}

@@ -493,6 +493,31 @@ test("a part that was typed for a position at one exchange isn't shown for the o
   expect(value()).toBe("0.005");
 });
 
+test("a typed part is closed once, and the close button then closes all the rest, also of a later position", async () => {
+  positions = [LONG];
+  await open("futures");
+  await press("radio", "Schliessen");
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: /Menge/ });
+  fireEvent.change(field(), { target: { value: "0.005" } });
+  const accepts = answer;
+  answer = () => ({ status: 400, ok: false, data: { error: "exchange_error" } });
+  await press("button", t("cryptoTrade.closePart"));
+  await press("button", t("cryptoTrade.closeConfirm"));
+  // A refused part stays typed, or the next press would close everything.
+  expect(field().value).toBe("0.005");
+  answer = accepts;
+  await press("button", t("cryptoTrade.closePart"));
+  await press("button", t("cryptoTrade.closeConfirm"));
+  await press("button", t("cryptoTrade.closeBtn"));
+  await press("button", t("cryptoTrade.closeConfirm"));
+  expect(sent.map(({ body }) => body.size)).toEqual(["0.005", "0.005", "0.0075"]);
+
+  fireEvent.change(field(), { target: { value: "0.005" } });
+  positions = [{ ...LONG, cTime: "8" }];
+  await settle(20_000);
+  expect(field().value).toBe("");
+});
+
 test("a maker run gets a size with the exchange's decimals, and a second run for the same side is rejected", async () => {
   MakerEntryStore.getState().setze({ aktiv: true });
   await open("futures");
