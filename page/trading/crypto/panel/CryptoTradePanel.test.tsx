@@ -402,6 +402,13 @@ test.each([
   },
 );
 
+test("the order button shows the leverage that the order will have, not one that was chosen but isn't set yet", async () => {
+  await open("futures");
+  type("Einsatz / Marge (USDT)", "100");
+  act(() => changeCryptoForm("trade", { leverage: 5 }));
+  expect(screen.getByRole("button", { name: SEND }).textContent).toBe("Order senden50000.0Long 0.02 BTC · 10×");
+});
+
 test("if the exchange doesn't name the margin mode, the mode is changed only by the user", async () => {
   marginMode = undefined;
   answer = () => ok({ leverage: { long: 10 } });
