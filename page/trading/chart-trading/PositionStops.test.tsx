@@ -1,53 +1,54 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { CryptoPosition } from "../../state/server/crypto-types";
 import { installHost, serverOf } from "../../state/test-host";
 import { t } from "../../texts";
+import { toast } from "../../ui";
 import { PositionStops } from "./PositionStops";
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  for (const { id } of toast.list()) toast.dismiss(id);
+  vi.unstubAllGlobals();
+});
 
-const RULE = { pricePrecision: 0, quantityPrecision: 0 };
+const PAIR = { symbol: "BTCUSDT", holdSide: "long" } as const;
 
-test("a price is suggested for the first stop of a position that has only a target, but not for a second target", async () => {
-  const pair = { symbol: "BTCUSDT", holdSide: "long" } as const;
-  const position = { ...pair, size: 1, available: 1, openPriceAvg: 100, markPrice: 100 } as CryptoPosition;
-  const target = { ...pair, orderId: "1", planType: "profit_plan", triggerPrice: 110 };
+/** Opens the dialog for a position that was bought at 100, and that has one stop, target or closing stop order. */
+async function openWith({ plan, order }: { plan?: object; order?: object }) {
+  const position = { ...PAIR, size: 1, available: 1, openPriceAvg: 100, markPrice: 100 } as CryptoPosition;
+  const rule = { pricePrecision: 0, quantityPrecision: 0 };
+  let orders = order ? [{ ...PAIR, orderId: "1", ...order }] : [];
   installHost({
     api: serverOf({
       "/api/crypto/trade/positions": () => ({ futures: { positions: [position] } }),
-      "/api/crypto/trade/position-tpsl": () => ({ plans: [target] }),
-      "/api/crypto/trade/meta": () => ({ market: "futures", symbol: "BTCUSDT", exchange: "okx", rule: RULE }),
+      "/api/crypto/trade/position-tpsl": () => ({ plans: plan ? [{ ...PAIR, orderId: "1", ...plan }] : [] }),
+      "/api/crypto/trade/meta": () => ({ market: "futures", symbol: "BTCUSDT", exchange: "okx", rule }),
+      "/api/crypto/trade/plan-order": ({ method }) => {
+        if (method === "DELETE") orders = [];
+        return { ok: true, exchange: "okx", plans: orders };
+      },
     }),
   });
-  render(<PositionStops panelId="positions" exchange="okx" position={position} onClose={() => {}} />);
+  render(<PositionStops exchange="okx" position={position} onClose={() => {}} />);
   await screen.findByRole("listitem");
-  const price = () => screen.getByLabelText<HTMLInputElement>(t("chart.tpsl.priceLabel")).value;
+}
+
+/** A message that belongs to no panel, because the dialog would cover it there. */
+const OVER_PAGE = { place: "" };
+
+const price = () => screen.getByLabelText<HTMLInputElement>(t("chart.tpsl.priceLabel")).value;
+const choose = (kind: string) => fireEvent.click(screen.getByRole("radio", { name: kind }));
+
+test("a price is suggested for the first stop of a position that has only a target, but not for a second target", async () => {
+  await openWith({ plan: { planType: "profit_plan", triggerPrice: 110 } });
   expect(price()).toBe("99");
-  fireEvent.click(screen.getByRole("radio", { name: "TP" }));
+  choose("TP");
   expect(price()).toBe("");
 });
 
 test("a stop order that closes the position counts as its first stop, and no other one is suggested after its deletion", async () => {
-  const pair = { symbol: "BTCUSDT", holdSide: "long" } as const;
-  const position = { ...pair, size: 1, available: 1, openPriceAvg: 100, markPrice: 100 } as CryptoPosition;
-  const stop = { symbol: "BTCUSDT", side: "sell", tradeSide: "close", size: 1, orderId: "1", triggerPrice: 90 };
-  let stops = [stop];
-  installHost({
-    api: serverOf({
-      "/api/crypto/trade/positions": () => ({ futures: { positions: [position] } }),
-      "/api/crypto/trade/position-tpsl": () => ({ plans: [] }),
-      "/api/crypto/trade/meta": () => ({ market: "futures", symbol: "BTCUSDT", exchange: "okx", rule: RULE }),
-      "/api/crypto/trade/plan-order": ({ method }) => {
-        if (method === "DELETE") stops = [];
-        return { ok: true, exchange: "okx", plans: stops };
-      },
-    }),
-  });
-  render(<PositionStops panelId="positions" exchange="okx" position={position} onClose={() => {}} />);
-  await screen.findByRole("listitem");
-  const price = () => screen.getByLabelText<HTMLInputElement>(t("chart.tpsl.priceLabel")).value;
-  const choose = (kind: string) => fireEvent.click(screen.getByRole("radio", { name: kind }));
+  await openWith({ order: { side: "sell", tradeSide: "close", size: 1, triggerPrice: 90 } });
   expect(price()).toBe("");
   choose("TP");
   expect(price()).toBe("101");
@@ -56,4 +57,13 @@ test("a stop order that closes the position counts as its first stop, and no oth
   fireEvent.click(await screen.findByRole("button", { name: t("cryptoLevelLines.yes") }));
   await waitFor(() => expect(screen.queryByRole("listitem")).toBeNull());
   expect(price()).toBe("");
+  expect(toast.list()).toMatchObject([OVER_PAGE]);
+});
+
+test("the reason why a stop wasn't moved is shown over the page, and not in the panel behind the dialog", async () => {
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 502 }));
+  await openWith({ plan: { planType: "loss_plan", triggerPrice: 90 } });
+  fireEvent.change(screen.getByLabelText(t("chartOrder.neuerPreis")), { target: { value: "110" } });
+  fireEvent.click(screen.getByRole("button", { name: t("chartOrder.preisAendern") }));
+  await waitFor(() => expect(toast.list()).toMatchObject([OVER_PAGE]));
 });

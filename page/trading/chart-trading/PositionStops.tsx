@@ -14,7 +14,6 @@ import { liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
 import { useClosingOrders } from "./use-closing-orders";
 
 interface Props {
-  panelId: string;
   exchange: string;
   position: CryptoPosition;
   onClose(): void;
@@ -24,10 +23,10 @@ interface Props {
  * The dialog with all orders that wait to close a position. The user can also add a stop or target. Used where no chart
  * shows these orders, for example in the list of open positions.
  */
-export function PositionStops({ panelId, exchange, position, onClose }: Props) {
+export function PositionStops({ exchange, position, onClose }: Props) {
   const t = useT();
   const { symbol, holdSide, markPrice, openPriceAvg } = position;
-  const { rule, orders, isUnknown, asked, dropAsked } = useClosingOrders(panelId, exchange, position);
+  const { rule, orders, isUnknown, asked, dropAsked } = useClosingOrders(exchange, position);
   const { errorKey } = usePairMeta(exchange, symbol, "futures");
   const plans = usePlans(exchange, symbol);
   const { reply } = useExchangePositions(exchange);
@@ -43,7 +42,8 @@ export function PositionStops({ panelId, exchange, position, onClose }: Props) {
     setChanged(true);
     void action({ ...plan, holdSide });
   };
-  const place = { panelId, exchange };
+  // This dialog covers its panel, so the messages about a stop are shown over the page.
+  const place = { panelId: "", exchange };
   // Keep the first price, so that the suggested price doesn't change while the dialog is open.
   const [market] = useState(markPrice || openPriceAvg);
   const levels = tpslLines({

@@ -41,14 +41,7 @@ export function WaitingList({ desk, chart, positions }: Props) {
         </div>
       ))}
       <WaitingLevels levels={own} market={positions[0]?.markPrice} onTyping={desk.setTyping} />
-      {position && (
-        <PositionStops
-          panelId={chart.panelId}
-          exchange={desk.place.exchange}
-          position={position}
-          onClose={() => setAsked(null)}
-        />
-      )}
+      {position && <PositionStops exchange={desk.place.exchange} position={position} onClose={() => setAsked(null)} />}
     </section>
   );
 }

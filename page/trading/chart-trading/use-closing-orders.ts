@@ -26,7 +26,7 @@ interface ClosingOrders {
  * Returns the orders and stops that wait to close a position. Some orders reserve a part of the position. The user
  * can't close this part in another way until the order is cancelled.
  */
-export function useClosingOrders(panelId: string, exchange: string, position: CryptoPosition): ClosingOrders {
+export function useClosingOrders(exchange: string, position: CryptoPosition): ClosingOrders {
   const { symbol: pair, holdSide } = position;
   const rule = useRuleOf(exchange, pair, "futures");
   const [market, setMarket] = useState<ChartMarket>(UNKNOWN_MARKET);
@@ -50,7 +50,8 @@ export function useClosingOrders(panelId: string, exchange: string, position: Cr
     onRemove: (line) => {
       const order = futuresOrder(exchange, pair, line, market.rule?.pricePrecision);
       const ask = (yes: () => void) => setAsked({ question: order.question, yes });
-      takeAway(order, { place: "the position's stops dialog", panelId, ask });
+      // The dialog covers its panel, so the outcome is shown over the page.
+      takeAway(order, { place: "the position's stops dialog", panelId: "", ask });
     },
     onDraftMove: () => {},
     onDraftRemove: () => {},

@@ -62,9 +62,9 @@ export function CryptoPositionsSection({ panelId, exchange, connection }: Props)
   const longest = Math.max(0, ...positions.map(({ symbol }) => symbol.length));
   const columns = useMemo(() => {
     const onAsk = (position: CryptoPosition, share: Share) => setAsked({ position: rowKey(position), share });
-    const all = positionColumns({ t, panelId, exchange, room, longest, buttons, buttonsWidth, onAsk });
+    const all = positionColumns({ t, exchange, room, longest, buttons, buttonsWidth, onAsk });
     return fittingColumns(all, room.width, HIDDEN_FIRST);
-  }, [t, panelId, exchange, room, longest, buttons, buttonsWidth]);
+  }, [t, exchange, room, longest, buttons, buttonsWidth]);
   const detail = (position: CryptoPosition) => (
     <>
       <RunLines exchange={exchange} position={position} />

@@ -14,7 +14,6 @@ import type { Share } from "./CloseQuestion";
 import styles from "./Section.module.css";
 
 interface Props {
-  panelId: string;
   exchange: string;
   position: CryptoPosition;
   /** True in a very narrow table: only the buttons for closing are in the row, and the others are in a popover. */
@@ -25,7 +24,7 @@ interface Props {
 }
 
 /** The buttons of a position's row. None of them acts at once: closing asks first, and the others open dialogs. */
-export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAsk }: Props) {
+export function PositionButtons({ exchange, position, isTiny, ref, onAsk }: Props) {
   const t = useT();
   const { symbol, holdSide, available } = position;
   const place = { account: accountOf(exchange), symbol, side: holdSide };
@@ -82,12 +81,7 @@ export function PositionButtons({ panelId, exchange, position, isTiny, ref, onAs
       </Button>
       {!isTiny && stops}
       {isSettingStops && (
-        <PositionStops
-          panelId={panelId}
-          exchange={exchange}
-          position={position}
-          onClose={() => setSettingStops(false)}
-        />
+        <PositionStops exchange={exchange} position={position} onClose={() => setSettingStops(false)} />
       )}
     </span>
   );

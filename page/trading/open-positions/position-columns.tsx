@@ -30,7 +30,6 @@ const TINY_WIDTH = 400;
 
 interface ColumnOptions {
   t: Lookup;
-  panelId: string;
   exchange: string;
   room: Room;
   /** The number of letters of the longest symbol. */
@@ -42,7 +41,7 @@ interface ColumnOptions {
 }
 
 export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[] {
-  const { t, panelId, exchange, room, longest, buttons, buttonsWidth, onAsk } = options;
+  const { t, exchange, room, longest, buttons, buttonsWidth, onAsk } = options;
   const text = textSizeIn(room);
   const isTiny = room.width < TINY_WIDTH;
   const column = (id: string, width: number, cell: Column<CryptoPosition>["cell"]): Column<CryptoPosition> => ({
@@ -92,7 +91,6 @@ export function positionColumns(options: ColumnOptions): Column<CryptoPosition>[
       cell: (position) => (
         <PositionButtons
           ref={buttons}
-          panelId={panelId}
           exchange={exchange}
           position={position}
           isTiny={isTiny}

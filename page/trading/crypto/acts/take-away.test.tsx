@@ -33,7 +33,7 @@ const PLACES = {
         ?.onRemove?.(),
   },
   "the dialog for stops": {
-    view: () => <PositionStops panelId="p" exchange="bitget" position={account.position()} onClose={() => {}} />,
+    view: () => <PositionStops exchange="bitget" position={account.position()} onClose={() => {}} />,
     press: pressX,
   },
   "the list of waiting orders": { view: () => <CryptoOrders panelId="pending" />, press: pressX },
