@@ -41,6 +41,11 @@ test("a position that was just closed appears in the journal, with its pictures 
   await editor.getByPlaceholder(/Tags/).fill("geduld");
   await editor.getByRole("button", { name: "Speichern" }).click();
   await row.getByText("Zu früh raus").waitFor();
+  // Who opens the note again continues it: the cursor stands after the text.
+  await row.getByRole("button", { name: /Notiz zu dieser Position/ }).click();
+  await page.keyboard.type(", wie immer");
+  await editor.getByRole("button", { name: "Speichern" }).click();
+  await row.getByText("Zu früh raus, wie immer").waitFor();
   await journal.getByRole("textbox").fill("xau #geduld");
   await expect.poll(() => journal.getByRole("row").count()).toBe(2);
   expect(notes.at(-1)).toMatchObject({ kontoId: LOCAL.id, tags: ["long", "geduld"] });

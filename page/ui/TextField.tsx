@@ -96,12 +96,20 @@ export interface TextAreaProps extends FieldProps, Native<TextareaHTMLAttributes
   onChange: (value: string) => void;
 }
 
+/**
+ * The `ref` of a text area with `autoFocus`. Places the cursor after the text, so that the user can continue it. The
+ * browser would place the cursor before the text.
+ */
+const continueText = (field: HTMLTextAreaElement | null): void =>
+  field?.setSelectionRange(field.value.length, field.value.length);
+
 export function TextArea(props: TextAreaProps) {
   const [field, { value, onChange, ...input }] = splitFieldProps(props);
   return (
     <Field {...field}>
       {(control) => (
         <textarea
+          ref={input.autoFocus ? continueText : undefined}
           rows={3}
           {...input}
           {...control}
