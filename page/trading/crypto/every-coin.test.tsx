@@ -296,6 +296,20 @@ test("without the pair's rules, no price of a cheap coin is rounded to 0.00", as
   expect(shown()).toContain("SL 0.000017654");
 });
 
+test.each([
+  [0.0014165764, "0.001416"],
+  [12_349.9, "12340"],
+  [0.3 - 0.1, "0.2"],
+])("a holding of %s coins is shown as %s, so that the number can be sold", async (size, shown) => {
+  const assets = [{ coin: "BTC", available: size, valueUsdt: size * 95_412.4 }];
+  answers = {
+    positions: { ok: true, exchange: "kraken", futures: { positions: [] }, spot: { assets } },
+    holdings: { fills: [{ side: "buy", price: 95_412.4, baseAmount: size }], fillsSupported: true },
+  };
+  await open(["BTC", 95_412.4, 1, 6]);
+  screen.getByRole("heading", { name: `${t("cryptoTrade.holdings.title")} ${shown} BTC` });
+});
+
 test.each(["told", "unlisted"] as const)(
   "while trading is suspended (%s), positions are closed at the market price, not by a maker run",
   async (how) => {

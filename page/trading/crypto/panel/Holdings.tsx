@@ -1,9 +1,11 @@
 import { useT } from "../../../texts";
 import { formatChange, formatMoney, formatPrice, formatProfit } from "../../../ui";
+import { plainNumber } from "../../../ui/decimal";
+import { floorToStep, withoutDust } from "../decimal-text";
 import { pairDigits } from "../figures";
 import { explains, spotPositionWithPrice } from "../positions/spot-fills";
 import styles from "./CryptoPanel.module.css";
-import { baseCoinOf, significant } from "./crypto-ticket";
+import { baseCoinOf } from "./crypto-ticket";
 import { Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 import { useHoldings } from "./use-pair-data";
@@ -29,7 +31,7 @@ export function Holdings({ source }: { source: CryptoSource }) {
   return (
     <div className={styles.box}>
       <h3>
-        {t("cryptoTrade.holdings.title")} {significant(position)} {baseCoinOf(source)}
+        {t("cryptoTrade.holdings.title")} {shortened(position)} {baseCoinOf(source)}
       </h3>
       <Figures
         isWide
@@ -56,4 +58,14 @@ export function Holdings({ source }: { source: CryptoSource }) {
       {answer.fillsSupported === false && <p className={styles.note}>{t("cryptoTrade.holdings.noHistory")}</p>}
     </div>
   );
+}
+
+/**
+ * Shortens a number of coins to four significant digits. Rounds down, because the exchange rejects the sale of more coins
+ * than the user holds.
+ */
+function shortened(coins: number): string {
+  const exact = withoutDust(coins);
+  const step = Number(`1e${Math.floor(Math.log10(exact)) - 3}`);
+  return plainNumber(floorToStep(exact, step));
 }
