@@ -283,24 +283,31 @@ test("a moved stop keeps the distance of its limit price, and unreadable stops a
   screen.getByText(t("chartOrder.bestandFehler"));
 });
 
-test("after a lost answer, the question about sending another order goes when its price or amount changes", async () => {
+test.each([
+  ["its price changes", () => line("draft")?.onDrag?.(27_000)],
+  ["its amount changes", () => type("60")],
+  [
+    "its execution changes",
+    () => fireEvent.change(screen.getByLabelText(t("chartOrder.ausfuehrungTitel")), { target: { value: "1" } }),
+  ],
+  ["it is dropped", () => line("draft")?.onRemove?.()],
+  ["another one is begun", () => sendEvent("brantel:chart-order", { panelId: "c1", seite: "short", preis: 26_000 })],
+])("after a lost answer, the question about sending another order goes when %s", async (_, change) => {
   await show();
   type("50");
   const place = async () => {
-    act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 24_000 }));
-    await press(t("chartOrder.setzen"));
+    act(() => sendEvent("brantel:chart-order", { panelId: "c1", seite: "long", preis: 26_000 }));
+    await press(t("chartOrder.stopSetzen"));
     await press(t("chartOrder.bestaetigen"));
     await settle(6000);
   };
   const isAsked = () => told().join().includes("Trotzdem");
   exchange.fails = 502;
   await place();
-  for (const change of [() => act(() => line("draft")?.onDrag?.(23_000)), () => type("60")]) {
-    await place();
-    expect(isAsked()).toBe(true);
-    change();
-    expect(isAsked()).toBe(false);
-  }
+  await place();
+  expect(isAsked()).toBe(true);
+  act(() => void change());
+  expect(isAsked()).toBe(false);
 });
 
 test("an order whose price or amount changes during the question is asked about again, with the new values", async () => {

@@ -173,7 +173,7 @@ function DraftCard({ desk, chart, title, side, price, variant, isWayOut = false,
                 { value: "market", label: t("chartOrder.marktAus") },
                 { value: "limit", label: t("chartOrder.limitAus") },
               ]}
-              onChange={(next) => desk.state.setState({ ausfuehrung: next })}
+              onChange={(next) => desk.setExecution(next)}
             />
           </span>
         )}

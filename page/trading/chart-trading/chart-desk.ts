@@ -244,6 +244,12 @@ export class ChartDesk {
 
   dropDraft(): void {
     this.state.setState({ draft: null, pending: null });
+    dropQuestion(this.place.panelId);
+  }
+
+  setExecution(ausfuehrung: Execution): void {
+    this.state.setState({ ausfuehrung });
+    dropQuestion(this.place.panelId);
   }
 
   /** Rounds a price to the number of decimals that the exchange accepts for the pair. */
@@ -380,6 +386,8 @@ export class ChartDesk {
     if (!(price > 0)) return;
     this._clearMessages();
     this.state.setState({ pending: null, draft: make(this.roundPrice(price)) });
+    // The question names no price, so the user would think that it is about the new draft instead of the last one.
+    dropQuestion(this.place.panelId);
   }
 
   private _clearMessages(): void {
