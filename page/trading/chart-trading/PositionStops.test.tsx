@@ -14,7 +14,10 @@ afterEach(() => {
 
 const PAIR = { symbol: "BTCUSDT", holdSide: "long" } as const;
 
-/** Opens the dialog for a position that was bought at 100, and that has one stop, target or closing stop order. */
+/**
+ * Opens the dialog for a position that was bought at 100, and that has at most one stop, target or closing stop order.
+ * Returns a function that closes the dialog and opens it again.
+ */
 async function openWith({ plan, order }: { plan?: object; order?: object }) {
   const position = { ...PAIR, size: 1, available: 1, openPriceAvg: 100, markPrice: 100 } as CryptoPosition;
   const rule = { pricePrecision: 0, quantityPrecision: 0 };
@@ -22,7 +25,7 @@ async function openWith({ plan, order }: { plan?: object; order?: object }) {
   installHost({
     api: serverOf({
       "/api/crypto/trade/positions": () => ({ futures: { positions: [position] } }),
-      "/api/crypto/trade/position-tpsl": () => ({ plans: plan ? [{ ...PAIR, orderId: "1", ...plan }] : [] }),
+      "/api/crypto/trade/position-tpsl": () => ({ ok: true, plans: plan ? [{ ...PAIR, orderId: "1", ...plan }] : [] }),
       "/api/crypto/trade/meta": () => ({ market: "futures", symbol: "BTCUSDT", exchange: "okx", rule }),
       "/api/crypto/trade/plan-order": ({ method }) => {
         if (method === "DELETE") orders = [];
@@ -30,8 +33,14 @@ async function openWith({ plan, order }: { plan?: object; order?: object }) {
       },
     }),
   });
-  render(<PositionStops exchange="okx" position={position} onClose={() => {}} />);
-  await screen.findByRole("listitem");
+  const open = () => void render(<PositionStops exchange="okx" position={position} onClose={() => {}} />);
+  open();
+  if (plan || order) await screen.findByRole("listitem");
+  else await waitFor(() => expect(price()).not.toBe(""));
+  return () => {
+    cleanup();
+    open();
+  };
 }
 
 /** A message that belongs to no panel, because the dialog would cover it there. */
@@ -66,4 +75,15 @@ test("the reason why a stop wasn't moved is shown over the page, and not in the 
   fireEvent.change(screen.getByLabelText(t("chartOrder.neuerPreis")), { target: { value: "110" } });
   fireEvent.click(screen.getByRole("button", { name: t("chartOrder.preisAendern") }));
   await waitFor(() => expect(toast.list()).toMatchObject([OVER_PAGE]));
+});
+
+test("no second stop is suggested while the exchange's list doesn't contain the first one yet", async () => {
+  vi.stubGlobal("fetch", async () => new Response(null, { status: 502 }));
+  const openAgain = await openWith({});
+  fireEvent.click(screen.getByRole("button", { name: t("chart.tpsl.confirm") }));
+  await waitFor(() => expect(toast.list()).toMatchObject([{ tone: "success" }]));
+  openAgain();
+  expect(price()).toBe("");
+  choose("TP");
+  expect(price()).toBe("101");
 });

@@ -11,6 +11,7 @@ import { pairDigits } from "../crypto/figures";
 import { useExchangePositions, usePairMeta } from "../crypto/panel/use-pair-data";
 import { PositionTpslDialog } from "../crypto/stops/PositionTpslDialog";
 import { liesAbove, plansOfSide } from "../crypto/stops/tpsl-plans";
+import { isJustSet } from "../crypto/stops/use-tpsl-order";
 import { useClosingOrders } from "./use-closing-orders";
 
 interface Props {
@@ -36,6 +37,10 @@ export function PositionStops({ exchange, position, onClose }: Props) {
   const own = plansOfSide(plans, positions, holdSide);
   const [isTyping, setTyping] = useState(false);
   const [hasChanged, setChanged] = useState(false);
+  // Look only once, so that no price is suggested while the dialog is open and the list is still being loaded.
+  const [justSet] = useState(() =>
+    (["sl", "tp"] as const).filter((each) => isJustSet({ exchange, symbol, position, kind: each })),
+  );
   const change = (id: string, action: (plan: (typeof own)[number]) => Promise<void>) => {
     const plan = own.find(({ orderId }) => orderId === id);
     if (!plan) return;
@@ -60,7 +65,7 @@ export function PositionStops({ exchange, position, onClose }: Props) {
     onRemove: (id) => change(id, (plan) => deletePlan(plan, place)),
   });
   const waiting = [...levels, ...orders];
-  const hasOne = waiting.some((level) => isStop(level) === (kind === "sl"));
+  const hasOne = justSet.includes(kind) || waiting.some((level) => isStop(level) === (kind === "sl"));
   return (
     <PositionTpslDialog
       symbol={symbol}

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { newClientId } from "../../../state/client-id";
+import { Confirmed } from "../../../state/server/confirmed";
 import type { CryptoPosition, PositionTpslPlan } from "../../../state/server/crypto-types";
 import { positionTpslApi } from "../../../state/server/tpsl-routes";
 import { steadyNow } from "../../../state/when";
@@ -63,6 +64,13 @@ export interface TpslOrder {
   canSend: boolean;
   send: () => Promise<void>;
 }
+
+/** The stops and targets that the exchange has accepted. */
+const accepted = new Confirmed<true>();
+const keyOf = ({ exchange, symbol, position, kind }: TpslPlace) => [exchange, symbol, position.holdSide, kind].join();
+
+/** Returns true if the user has just set a stop or target that the exchange's list may not contain yet. */
+export const isJustSet = (place: TpslPlace): boolean => accepted.since(steadyNow()).has(keyOf(place));
 
 /**
  * Handles a stop or target from the user's input to the exchange's answer. If the answer is unclear, the user can only
@@ -135,6 +143,7 @@ export function useTpslOrder(input: TpslOrderInput): TpslOrder {
       const body = { symbol, planType, triggerPrice: triggerText, holdSide, size: sizeText } as const;
       await positionTpslApi.place({ ...body, exchange: exchange ?? "" }, record.key);
       forgetUnclear(input);
+      accepted.note(keyOf(input), true);
       const place = protocolPlaceOf(makerRunKey(exchange ?? "", symbol, holdSide));
       logProtokoll("order", place, `${kind.toUpperCase()} ${triggerText}`, { menge: sizeText });
       // The exchange's list may contain the new stop or target only seconds later, so tell the user now.
