@@ -300,11 +300,18 @@ test.each([
   [0.0014165764, "0.001416"],
   [12_349.9, "12340"],
   [0.3 - 0.1, "0.2"],
-])("a holding of %s coins is shown as %s, so that the number can be sold", async (size, shown) => {
-  const assets = [{ coin: "BTC", available: size, valueUsdt: size * 95_412.4 }];
+  // The exchange took its fee from the coins, but doesn't report it.
+  [0.4995, "0.4995", 0.5],
+  // Most of the coins weren't bought at this exchange.
+  [0.5, "0.5", 0.1],
+  // The other coins are reserved by an open order.
+  [0.97, "1", 1, 1],
+])("with %s available coins, the holding is shown as %s", async (free, shown, bought = free, total = free) => {
+  // The server's price is slightly older than the terminal's.
+  const assets = [{ coin: "BTC", available: free, valueUsdt: total * 95_500 }];
   answers = {
     positions: { ok: true, exchange: "kraken", futures: { positions: [] }, spot: { assets } },
-    holdings: { fills: [{ side: "buy", price: 95_412.4, baseAmount: size }], fillsSupported: true },
+    holdings: { fills: [{ side: "buy", price: 95_412.4, baseAmount: bought }], fillsSupported: true },
   };
   await open(["BTC", 95_412.4, 1, 6]);
   screen.getByRole("heading", { name: `${t("cryptoTrade.holdings.title")} ${shown} BTC` });

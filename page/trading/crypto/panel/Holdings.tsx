@@ -20,11 +20,16 @@ export function Holdings({ source }: { source: CryptoSource }) {
   if (!assets || !holding || !(holding.position > 0)) return null;
   const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
   const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
-  // `valueUsdt` gives the larger number, because `available` lacks the coins that are reserved by open orders. While no
-  // price is known, use `available`.
-  const held = Math.max(asset?.available ?? 0, mid ? (asset?.valueUsdt ?? 0) / mid : 0);
+  const available = asset?.available ?? 0;
+  const total = mid ? (asset?.valueUsdt ?? 0) / mid : 0;
+  // `available` lacks the coins that are reserved by open orders, but `valueUsdt` includes them. The two numbers also
+  // differ slightly because the price changes, so ignore a small difference.
+  const hasReserved = total > available * 1.01;
+  const held = hasReserved ? total : available;
   const isExplained = explains(holding, held);
-  const position = isExplained ? holding.position : held;
+  const owned = isExplained ? holding.position : held;
+  // Not every exchange reports its fees, so the fills can add up to slightly more coins than the user has left.
+  const position = hasReserved || !explains({ position: available }, owned) ? owned : Math.min(available, owned);
   const isPriced = mid !== null;
   const result = isPriced && isExplained ? unrealizedPnl : null;
   const price = (value: number | null) => formatPrice(value, Math.max(2, pairDigits(rule, value ?? 0)));
