@@ -126,6 +126,17 @@ export const tellIgnoredPress = (panelId: string, order: string, isBehindOther: 
   toast.show({ id, text, place: panelId, tone: "error", duration: FAULT_SHOWN_MS });
 };
 
+/**
+ * Call when the same order was sent after all. If a message says "not sent" because a press was ignored, it then says
+ * "not every order was sent". Otherwise, the user might believe the old message, and send the order again.
+ */
+export const correctIgnoredPress = (panelId: string, order: string): void => {
+  const id = ignoredOf(panelId, order);
+  const text = t("trade.pressedTooSoon", { order });
+  if (toast.list().some((told) => told.id === id && told.text !== text))
+    toast.show({ id, text, place: panelId, tone: "error", duration: FAULT_SHOWN_MS });
+};
+
 const ignoredOf = (panelId: string, order = "") => `ignored:${panelId}:${order}`;
 const lastOf = (panelId: string, ticket = "") => `told:${panelId}:${ticket}`;
 const faultOf = (panelId: string) => `fault:${panelId}`;

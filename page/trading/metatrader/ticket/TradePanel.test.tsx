@@ -489,6 +489,31 @@ test("who sells while his purchase is on its way isn't told that the sale was a 
   expect(told()).toEqual(["Sell EURUSD: nicht gesendet — die Order davor war noch unterwegs."]);
 });
 
+test("who sells again, after the first press came too soon, is told that no sale was sent only until one is", async () => {
+  const slow = later<BridgeCallResult>();
+  answer = () => slow.promise;
+  await open("classic");
+  await price(1.1);
+  const quickSell = async () => {
+    act(() => sendEvent("brantel:quick-trade", { side: "sell" }));
+    await settle(1500);
+  };
+  const told = () => toast.list().map(({ text }) => text.replace(/ — .*/, ""));
+  fireEvent.click(buy());
+  await settle();
+  await quickSell();
+  slow.settle(DONE);
+  await settle();
+  answer = () => ({ ok: true, result: { success: false, error: "retcode_10004" } });
+  await quickSell();
+  expect(told()).toContain("Sell EURUSD: nicht gesendet");
+  answer = () => DONE;
+  await quickSell();
+  expect(orders).toHaveLength(3);
+  await settle(6000);
+  expect(told()).toEqual(["Sell EURUSD: nicht jede Order gesendet"]);
+});
+
 test("after a click with the mouse, a key press sends nothing, and after a key press, the button keeps the focus", async () => {
   await open("classic");
   await price(1.1);

@@ -14,7 +14,7 @@ import {
   warningAt,
   whileFree,
 } from "../../commands/running-commands";
-import { tellFault, tellIgnoredPress } from "../../commands/tell-outcome";
+import { correctIgnoredPress, tellFault, tellIgnoredPress } from "../../commands/tell-outcome";
 import { targetOf } from "../sending/command-target";
 import { type MtCommandTarget, newOrderCommandId, placeMtOrder } from "../sending/mt-commands";
 import { commandName, sendCommand, sideName } from "../sending/send-command";
@@ -82,8 +82,10 @@ export async function submitMtOrder(press: OrderPress): Promise<void> {
     // changed slightly since. The stop is still the same (see `isStill`), and the target is the one that the ticket
     // shows now.
     const isRefused = await send(source, conn, asked ? { ...now, volume: asked.volume } : now);
-    if (!isRefused) closeAnswered();
-    else if (!isShortcut) forgetPress(button);
+    if (!isRefused) {
+      closeAnswered();
+      correctIgnoredPress(panelId, order);
+    } else if (!isShortcut) forgetPress(button);
   });
 }
 
