@@ -18,7 +18,7 @@ let former: Record<string, unknown> | null;
 const days: ((answer: unknown) => void)[] = [];
 const server = serverOf({
   "/api/whale/automatik": ({ method, body }: ApiFetchRequest) => {
-    if (method === "PUT" && afterSaving !== 400) stored = { ...(body as object), ausfuehrungBereit: true };
+    if (method === "PUT" && !afterSaving) stored = { ...(body as object), ausfuehrungBereit: true };
     if (method === "PUT" && afterSaving !== null) throw afterSaving;
     if (method !== "PUT" && isDeaf) throw 0;
     return method === "PUT" ? stored : (former ?? stored);
@@ -147,7 +147,9 @@ test("if the current settings can't be loaded, the automation can be switched of
 
 test.each([
   [0, "Saved."],
-  [400, "Not saved"],
+  [400, "the server rejected the input"],
+  // The answer of a gateway that can't reach the server.
+  [503, "nothing was sent"],
 ])("after a save fails with status %i, the stored settings are loaded from the server", async (status, text) => {
   afterSaving = status;
   await press("OFF", "switch");

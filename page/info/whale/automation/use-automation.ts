@@ -48,7 +48,7 @@ export function useAutomation() {
     take: (stored: AutomationSettings) =>
       setSaving((last) => {
         if (last.state !== "unclear") return last;
-        return { state: areSame(last.wanted, stored) ? "saved" : "refused" };
+        return { state: areSame(last.wanted, stored) ? "saved" : "unsent" };
       }),
   };
   const { value, askedAt, fault } = useAnswer("", isSaving ? null : source);
