@@ -112,6 +112,21 @@ test("with every text size, the choices in an exchange's ticket have room for th
   }
 });
 
+test("with every text size, the amount beside the trade buttons on a chart is shown in full", async () => {
+  const { terminal, page, ticket } = await openExchangeDesk(["bitget"]);
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await ticket.getByRole("button", { name: "Bitget" }).click();
+  const amount = page.getByRole("textbox", { name: "Einsatz", exact: true });
+  await typeInto(amount, "12500.50");
+  // While the field has the focus, it shows the end of a number that is too long. Afterwards, it cuts off the end.
+  await amount.blur();
+  for (const size of ["compact", "normal", "large", "extraLarge", "xxl"]) {
+    await terminal.shell.clickMenu(`density.${size}`);
+    const missing = () => amount.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth);
+    await expect.poll(async () => [size, await missing()]).toEqual([size, 0]);
+  }
+});
+
 test("on a laptop, the header of an exchange's chart still shows the link group", async () => {
   const groups = { groupSymbols: { blue: "BTCUSD" } };
   const storage = { ...KNOWS_TERMINAL, "brantel-symbol-groups-v1": { state: groups, version: 0 } };
