@@ -89,7 +89,7 @@ const hasRest = ({ before, symbol, side, size, openPrice }: SentCommand, rows: r
   });
 
 /** Returns by how many lots each position has changed: how much an order has added, or how much a close has removed. */
-function changedLots({ before, symbol, side, ticket }: SentCommand, rows: readonly MtPosition[]): number[] {
+export function changedLots({ before, symbol, side, ticket }: SentCommand, rows: readonly MtPosition[]): number[] {
   if (!before) return [];
   const isOwn = (row: MtPosition) => (ticket ? row.ticket === ticket : row.symbol === symbol && row.type === side);
   const grown = (row: MtPosition) => (row.volume ?? 0) - (before[row.ticket ?? ""] ?? 0);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { BridgeAccountEvent, BridgeCallResult, BridgePositionsEvent } from "../../../../src/page-api/types";
 import { installHost, pushChannel } from "../../../state/test-host";
+import type { Connection } from "../../../state/types";
 import type { SentCommand } from "./command-traces";
 import { closeMtPosition, modifyMtPosition, placeMtOrder } from "./mt-commands";
 
@@ -499,6 +500,48 @@ describe("on a netting account, where all commands change one position", () => {
     await vi.advanceTimersByTimeAsync(60_000);
     push();
     expect(news()).toEqual([]);
+  });
+});
+
+describe("on MetaTrader 4, which lists only closed trades", () => {
+  const conn = { connectionId: "A", local: true, platform: "mt4" };
+  const order = (id: string, side: "buy" | "sell", size = 0.1) =>
+    page.sendCommand({ ...ORDER, id, side, size, panelId: id, done: () => "" }, (way) =>
+      placeMtOrder({ ...way, symbol: "EURUSD", side, volume: size, conn }),
+    );
+  const restartBridge = async (...held: object[]) => {
+    run = "next";
+    for (const ms of [1000, 25_000]) {
+      await vi.advanceTimersByTimeAsync(ms);
+      push(...held);
+      await vi.advanceTimersByTimeAsync(10);
+    }
+  };
+  beforeEach(async () => {
+    const { BrokerStore } = await import("../../../state/accounts/broker-store");
+    BrokerStore.setState({ connections: [{ id: "A", platform: "mt4", local: true, enabled: true } as Connection] });
+  });
+
+  test("a sale just after a partial close isn't reported as not carried out while its position is open", async () => {
+    answer = { ok: true, result: { success: true } };
+    const half = { ...POSITION, action: "part", id: "half", panelId: "half", done: () => "" } as const;
+    await page.sendCommand(half, (way) => closeMtPosition({ ...way, conn, ticket: "1", volume: 0.1 }));
+    deals = [{ symbol: "EURUSD", type: 0, entry: 1, volume: 0.1, time: Date.now() / 1000 }];
+    await vi.advanceTimersByTimeAsync(5000);
+    push({ ticket: "2" });
+    answer = { ok: false, error: "bridge exited (code=null, signal=SIGKILL)" };
+    await order("sale", "sell");
+    await restartBridge({ ticket: "2" }, { ticket: "3", type: "sell" });
+    expect([told(), asks()]).toEqual([[expect.stringContaining("bitte Position prüfen")], true]);
+  });
+
+  test.each([0.1, 0.05])("a lost order of 0.1 lots isn't confused with the next order of %s lots", async (size) => {
+    answer = { ok: false, error: "RPC timeout: method=trade" };
+    await order("lost", "buy");
+    answer = { ok: true, result: { success: true } };
+    await order("next", "buy", size);
+    await restartBridge(OLD, { ticket: "2", volume: size });
+    expect([told(), asks()]).toEqual([[`${NAME}: wurde nicht ausgeführt.`], false]);
   });
 });
 

@@ -1,14 +1,15 @@
 import { startLimit } from "../../../../src/page-api/limit";
 import { AccountClockStore, aheadAt } from "../../../state/accounts/account-clock";
 import { isCurrent } from "../../../state/accounts/account-figures";
-import { followAccounts } from "../../../state/accounts/account-news";
+import { accountNewsNow, followAccounts } from "../../../state/accounts/account-news";
 import { loadHistoryDeals } from "../../../state/accounts/closed-deals";
 import { accountKey } from "../../../state/accounts/identity";
 import { keepAsking } from "../../../state/poll";
 import { type BridgeCommandResult, bridgeCommandsApi } from "../../../state/server/bridge-routes";
 import { steadyNow, worldTime } from "../../../state/when";
 import { CommandsStore, runningAt } from "../../commands/running-commands";
-import { foundIn, isDealOf, type Learned, placeOf } from "./command-traces";
+import { targetById } from "./command-target";
+import { changedLots, foundIn, isDealOf, type Learned, placeOf } from "./command-traces";
 import { serverCommandResult } from "./mt-commands";
 import { changeCommand, type OpenCommand, openCommand } from "./open-commands";
 
@@ -123,7 +124,21 @@ export const currentBridge = async (): Promise<{ run?: string; hasOthers?: boole
  * order may hide the effect of a partial close.
  */
 const isMissingInDeals = async (command: OpenCommand): Promise<boolean> =>
-  command.sent.action === "modify" || command.sent.action === "close" || (await isInDeals(command)) === false;
+  command.sent.action === "modify" ||
+  command.sent.action === "close" ||
+  (!mayBeOpenOnMt4(command) && (await isInDeals(command)) === false);
+
+/**
+ * Returns true if the order may have opened a position that is still open. MetaTrader 4 lists a trade only after it was
+ * closed, so a missing deal doesn't prove there that the order wasn't carried out. If the lots before the order are
+ * unknown, any position of the same size may be the order's position.
+ */
+function mayBeOpenOnMt4({ sent, others }: OpenCommand): boolean {
+  if (sent.action !== "order" || targetById(sent.account)?.platform !== "mt4") return false;
+  const rows = accountNewsNow().positions.get(sent.account)?.rows ?? [];
+  const lots = changedLots({ ...sent, before: sent.before ?? {} }, rows);
+  return lots.filter((each) => each === sent.size).length > others;
+}
 
 /** Returns true if a deal may be the command's result. Undefined if none was found, but the list is incomplete. */
 async function isInDeals({ sent, at }: OpenCommand): Promise<boolean | undefined> {
