@@ -55,7 +55,10 @@ export function lookAtPlaces(): void {
   for (const look of [...sights.keys()]) look();
 }
 
-/** Returns how much of the element is visible. In a floating window, other floating windows can cover the element. */
+/**
+ * Returns how much of the element is visible. Other floating windows can cover a floating window, and the user can move
+ * a part of it beyond the edge of the workspace.
+ */
 function sightOf(element: Element): Sight {
   const own = element.closest<HTMLElement>("[data-free-window]");
   if (!own) return "all";
@@ -69,7 +72,17 @@ function sightOf(element: Element): Sight {
       left <= place.left && right >= place.right && top <= place.top && bottom >= place.bottom,
   );
   if (isHidden) return "nothing";
-  return over.length > 0 ? "a part" : "all";
+  return over.length > 0 || isCutOff(own) ? "a part" : "all";
+}
+
+/** Panels have a margin of this width in px. So nothing is hidden if a window is beyond the edge by no more than this. */
+const MARGIN = 8;
+
+/** Returns true if the edge of the workspace, the parent element of all floating windows, cuts off this window. */
+function isCutOff(free: Element): boolean {
+  const { left, right, bottom } = free.getBoundingClientRect();
+  const edge = free.parentElement?.getBoundingClientRect();
+  return edge !== undefined && Math.max(edge.left - left, right - edge.right, bottom - edge.bottom) > MARGIN;
 }
 
 const isSeen = (place: string, isEnough: (sight: Sight) => boolean) =>

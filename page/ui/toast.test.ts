@@ -76,6 +76,7 @@ it("a message is shown in its panel, or over the page while the panel is hidden,
 });
 
 it("a message moves over the page while another window covers a part of its panel", () => {
+  vi.spyOn(document.body, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 200, 100));
   const addWindow = (z: number, left: number) => {
     const free = document.body.appendChild(document.createElement("section"));
     free.dataset.freeWindow = "";

@@ -133,10 +133,13 @@ export function removePanel(model: FloatModel, id: string): FloatModel {
   return { ...model, panels: model.panels.filter((panel) => panel.id !== id) };
 }
 
-/** Brings a panel to the front, and restores it if it is minimised. If there is no such panel, opens it. */
+/**
+ * Brings a panel to the front, restores it if it is minimised, and moves it back if a part of it is beyond the edge of
+ * the workspace. If there is no such panel, opens it.
+ */
 export function openPanel(model: FloatModel, component: string, area?: Area): FloatModel {
   if (model.panels.some((panel) => panel.id === component))
-    return changePanel(raisePanel(model, component), component, { minimized: false });
+    return changePanel(raisePanel(model, component), component, { minimized: false, overhangs: false });
   const size = component === "chart" ? { width: 720, height: 460 } : { width: 380, height: 340 };
   return addPanel(model, { id: component, component, title: panelTitle(component) }, { x: 60, y: 60, ...size }, area);
 }

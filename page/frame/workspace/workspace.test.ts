@@ -100,6 +100,8 @@ test("a window from a larger screen is completely visible, unless the user has m
   };
   expect(shownAfter(rect)).toEqual([{ ...rect, x: 704, y: 80 }]);
   expect(shownAfter({ ...rect, x: 1400 })).toEqual([{ ...rect, x: 944 }]);
+  const opened = openPanel(placePanel(model, "trade", { ...rect, x: 1400 }, AREA), "trade");
+  expect(opened.panels.map((window) => shownRect(window, AREA))).toEqual([{ ...rect, x: 1160 }]);
 });
 
 test("the order ticket comes to the front if a smaller workspace moves windows over it", () => {
