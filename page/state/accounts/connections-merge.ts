@@ -21,13 +21,18 @@ export interface RememberedConnection {
 /**
  * Merges the accounts of the local bridge program and of the server. If both list the same account, only the local
  * entry stays. Accounts are the same if they have the same id, or the same platform and label (see `isSameAccount`).
+ * `reached` contains the ids of all accounts that the server has reached since the sign-in.
  */
-export function mergeConnectionLists(local: readonly Connection[], server: readonly Connection[]): Connection[] {
+export function mergeConnectionLists(
+  local: readonly Connection[],
+  server: readonly Connection[],
+  reached: ReadonlySet<string>,
+): Connection[] {
   const onServer = new Set(server.map(({ id }) => id));
   const merged: Connection[] = [];
   // Keep the local accounts first, even if the server answered first: the automatic choice prefers accounts at the top.
   for (const connection of [...local, ...server])
-    if (!merged.some((known) => isSameAccount(known, connection, onServer))) merged.push(connection);
+    if (!merged.some((known) => isSameAccount(known, connection, onServer, reached))) merged.push(connection);
   return merged;
 }
 
@@ -36,14 +41,20 @@ export function mergeConnectionLists(local: readonly Connection[], server: reado
  * with their broker's name, so different accounts can have the same label. So the label doesn't count in two cases:
  * - `next` comes from the local bridge program. So does `known`, because the local accounts are merged first, and this
  *   program lists each account only once.
- * - `known` is a local account that the server also lists, with the same id. If `next` is connected and has another id,
- *   it is therefore a different account.
+ * - The server lists both, with different ids, and has reached `next` since the sign-in. An entry that it never reached
+ *   can be a former id of `known`. But an account that was reached stays listed while it is away: otherwise, the order
+ *   ticket would change to the other account.
  */
-function isSameAccount(known: Connection, next: Connection, onServer: ReadonlySet<string>): boolean {
+function isSameAccount(
+  known: Connection,
+  next: Connection,
+  onServer: ReadonlySet<string>,
+  reached: ReadonlySet<string>,
+): boolean {
   if (known.id === next.id) return true;
   const key = labelKey(next);
   if (next.local || key === null || key !== labelKey(known)) return false;
-  return !(known.local && onServer.has(known.id) && next.state === "connected");
+  return !(onServer.has(known.id) && reached.has(next.id));
 }
 
 /**

@@ -37,7 +37,12 @@ test.each([
     [account("l", "Demo"), account("s", "Demo"), account("old", "Demo", { state: "connecting" })],
     ["l:local", "s"],
   ],
-  ["two accounts of the server with the same label", [], [account("s1", "Demo"), account("s2", "demo")], ["s1"]],
+  [
+    "two connected accounts elsewhere, and a former id of one of them",
+    [],
+    [account("s1", "Demo"), account("s2", "demo"), account("old", "Demo", { state: "connecting" })],
+    ["s1", "s2"],
+  ],
   [
     "two exchanges with the same label",
     [],
@@ -57,7 +62,8 @@ test.each([
     ["l:local", "s", "t", "u"],
   ],
 ] as [string, Connection[], Connection[], string[]][])("an account is listed once: %s", (_, here, there, expected) => {
-  const merged = mergeConnectionLists(here, there).map(({ id, local }) => (local ? `${id}:local` : id));
+  const reached = new Set(there.filter(({ state }) => state === "connected").map(({ id }) => id));
+  const merged = mergeConnectionLists(here, there, reached).map(({ id, local }) => (local ? `${id}:local` : id));
   expect(merged).toEqual(expected);
 });
 
@@ -147,6 +153,21 @@ test("if the server rejects the request, its accounts stay in the list, with the
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "connecting", verfuegbarkeitGrund: "frisch" }]);
   refused = true;
   expect(await loadConnections()).toMatchObject([{ id: "far", state: "unavailable", verfuegbarkeitGrund: "auth" }]);
+});
+
+test("an account elsewhere stays in the list while it is away, even if another account has the same name", async () => {
+  const far = (id: string, status: string) => ({ id, accountLabel: "Far", status });
+  const answers = ["offline", "connected", "offline"].map((status) => [far("1", "connected"), far("2", status)]);
+  const server = serverOf({
+    "/api/bridge/data": () => ({ connections: answers.shift() }),
+    "/api/crypto/connections": () => ({ ok: true, connections: [] }),
+  });
+  installHost({ api: server });
+  const { loadConnections } = await import("./connections");
+  const load = async () => (await loadConnections()).map(({ id, state }) => `${id} ${state}`);
+  expect(await load()).toEqual(["1 connected"]);
+  expect(await load()).toEqual(["1 connected", "2 connected"]);
+  expect(await load()).toEqual(["1 connected", "2 connecting"]);
 });
 
 test("an exchange that the user has removed doesn't come back with the answer to an earlier request", async () => {

@@ -24,6 +24,8 @@ const SERVER_PATIENCE_MS = 3000;
 /** The MetaTrader accounts and exchanges that the server has listed recently. One bad answer doesn't remove them. */
 let mtMemory: RememberedConnection[] = [];
 let cryptoMemory: RememberedConnection[] = [];
+/** The ids of all accounts that the server has reached since the sign-in. */
+const reached = new Set<string>();
 /**
  * True once the server has sent the list of the user's MetaTrader accounts (`mt`) or exchanges (`crypto`) since the
  * sign-in, even an empty list.
@@ -68,7 +70,8 @@ export async function loadConnections(): Promise<Connection[]> {
   const server = [...mtMemory, ...cryptoMemory].map((entry) => entry.conn);
 
   appliedCall = call;
-  lastMerged = mergeConnectionLists(local, server);
+  for (const { id, state } of server) if (state === "connected") reached.add(id);
+  lastMerged = mergeConnectionLists(local, server, reached);
   const localIds = new Set(local.map((connection) => connection.id));
   // Some of the server's accounts aren't in the merged list, because a local account has the same label. Include them
   // here, because only the server has prices for their ids.
@@ -85,6 +88,7 @@ export function forgetConnection(id: string): void {
   const isOther = ({ conn }: RememberedConnection) => conn.id !== id;
   mtMemory = mtMemory.filter(isOther);
   cryptoMemory = cryptoMemory.filter(isOther);
+  reached.delete(id);
   answeredCall = calls + 1;
   BrokerStore.getState().forgetChoice(id);
   treatAsOtherAccount(id);
@@ -102,6 +106,7 @@ export const connectionMemoryGeneration = (): number => generation;
 export function resetConnectionMemory(): void {
   mtMemory = [];
   cryptoMemory = [];
+  reached.clear();
   heard = { mt: false, crypto: false };
   ServerAccountsStore.setState({ known: "coming" });
   generation++;
