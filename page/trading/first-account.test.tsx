@@ -187,7 +187,7 @@ test("the message also appears if the chosen account opens another symbol that t
   expect(toast.list().map(({ text }) => text)).toEqual(["EURUSD wird auf Local b gehandelt."]);
 });
 
-test("the ticket uses no other account while that of the chart marked 'trade here' is disconnected", async () => {
+test("the ticket uses no other account while that of the chart marked 'trade here' is disconnected or not listed", async () => {
   await arrive(local("a"), local("b"));
   const { setBinding } = BrokerStore.getState();
   act(() => {
@@ -197,8 +197,10 @@ test("the ticket uses no other account while that of the chart marked 'trade her
   });
   await pass(100);
   expect([active(), question()]).toEqual(["b", null]);
-  await arrive(local("a"), local("b", "reconnecting"));
-  expect(question()).toBeTruthy();
+  for (const now of [[local("b", "reconnecting")], []]) {
+    await arrive(local("a"), ...now);
+    expect(question()).toBeTruthy();
+  }
   await arrive(local("a"), local("b"));
   expect([active(), question()]).toEqual(["b", null]);
   TradeSourceStore.getState().clearPanel("chart-main");

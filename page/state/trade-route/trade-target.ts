@@ -13,7 +13,10 @@ export interface PanelTradeTarget {
   target: TradeTarget | null;
   /** True if the panel is marked "trade here" but can't trade now. Orders must not go to another account instead. */
   blocked: boolean;
-  /** The account that was chosen for the panel, if that account is disconnected or disabled. */
+  /**
+   * The account that was chosen for the panel, if that account is disconnected, disabled or not listed. After the start,
+   * an account isn't listed until the bridge program or the server has reported it.
+   */
   awayId?: string;
 }
 
@@ -49,7 +52,7 @@ export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   const connectionId = override ? tradeableId(override, symbol) : routedId(panelId, symbol);
   const target = connectionTradeTarget(true, connectionId, connections);
   if (target) return { target, blocked: false };
-  const isAway = connections.some((connection) => connection.id === override && !isConnectedEnabled(connection));
+  const isAway = !isConnectedEnabled(connections.find(({ id }) => id === override));
   return override && isAway ? { ...BLOCKED, awayId: override } : BLOCKED;
 }
 
@@ -99,7 +102,7 @@ export const useGroupTradeTarget = (group: LinkGroup): TradeTarget | null =>
 
 /**
  * Returns the id of the account that is marked "trade here" in this link group, if that account can't trade now because
- * it is disconnected or disabled. If `group` is null, looks for the mark in all panels.
+ * it is disconnected, disabled or not listed. If `group` is null, looks for the mark in all panels.
  */
 export const useAwayTradeTarget = (group: LinkGroup | null): string | undefined =>
   useResolved(() => (group === null ? resolveTradeTarget() : resolveGroupTradeTarget(group)).awayId);

@@ -34,7 +34,7 @@ export interface PanelQuestion {
   answeredId: string | undefined;
   /** The account of the chart that is marked "trade here", if that account can trade now. */
   targetId: string | undefined;
-  /** The account of the chart that is marked "trade here", if that account is disconnected. */
+  /** The account of the chart that is marked "trade here", if that account is disconnected or not listed. */
   awayId: string | undefined;
   /** True if any chart is marked "trade here", even if its account isn't known yet. */
   isMarked: boolean;
@@ -104,8 +104,9 @@ function isNamedListed({ symbol, connections, symbolsByConnection, ...question }
 }
 
 function isTargetAway({ awayId, connections, symbol, symbolsByConnection }: PanelQuestion): boolean {
+  if (awayId === undefined) return false;
   const away = connections.find(({ id }) => id === awayId);
-  return away !== undefined && isTradeableOn({ ...away, state: "connected" }, symbol, symbolsByConnection) !== "nein";
+  return !away || isTradeableOn({ ...away, state: "connected" }, symbol, symbolsByConnection) !== "nein";
 }
 
 export interface TradeConnectionEntry {
