@@ -108,9 +108,12 @@ export function onPlacesChange(listener: () => void): () => void {
 
 export const usePlaceShown = (place: string): boolean => useSyncExternalStore(onPlacesChange, () => isWhole(place));
 
+/** Returns true if the part `place` of the page is at least partly visible. */
+export const isPlaceInSight = (place: string): boolean => isSeen(place, (sight) => sight !== "nothing");
+
 /** Returns true if the part `place` of the page is at least partly visible and must be kept up to date. */
 export const usePlaceInSight = (place: string): boolean =>
-  useSyncExternalStore(onPlacesChange, () => isSeen(place, (sight) => sight !== "nothing"));
+  useSyncExternalStore(onPlacesChange, () => isPlaceInSight(place));
 
 /** Tracks whether the part `place` of the page is visible, until the component unmounts. `ref` is its element. */
 export function usePlace(place: string, ref: RefObject<Element | null>): void {

@@ -94,6 +94,12 @@ it("a message moves over the page while another window covers a part of its pane
     return toast.overPage(toast.list()).length > 0;
   };
   expect([isOverPage(1, 50), isOverPage(3, 50), isOverPage(3, 100)]).toEqual([false, true, false]);
+  // An error disappears after its time, even if a part of its panel stays covered. Otherwise, the user would think that
+  // the error is about a later order.
+  toast.show({ text: "not sent", tone: "error", place: "panel", duration: 5000 });
+  expect(isOverPage(3, 50)).toBe(true);
+  vi.advanceTimersByTime(5000);
+  expect(texts()).toEqual(["refused"]);
   // A panel that is only partly covered must still be updated.
   const { result } = renderHook(() => usePlaceInSight("panel"));
   const isInSight = (z: number, left: number) => {

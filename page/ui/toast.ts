@@ -1,4 +1,4 @@
-import { isPlaceShown, onPlacesChange } from "./places";
+import { isPlaceInSight, isPlaceShown, onPlacesChange } from "./places";
 import { isWindowSeen, onWindowSight } from "./window-sight";
 
 export interface ToastAction {
@@ -117,6 +117,8 @@ function startTimer(id: string): void {
 
 function expire({ id, tone, place }: ToastRecord): void {
   stopTimer(id);
-  // Keep an error while its panel is hidden, because the user may not have read the error yet.
-  if (tone !== "error" || !place || isPlaceShown(place)) toast.dismiss(id);
+  // Keep an error while its whole panel is hidden, because the user may not have read the error yet. But if only a part
+  // is hidden, remove the error. A window can stay partly beyond the edge for hours, and the user would think that the
+  // old error is about the newest order.
+  if (tone !== "error" || !place || isPlaceInSight(place)) toast.dismiss(id);
 }
