@@ -54,21 +54,27 @@ function FittingPlace({
     const tops = new Map<Element, number>();
     const onScroll = ({ target }: Event) => target instanceof Element && tops.set(target, target.scrollTop);
     element.addEventListener("scroll", onScroll, { capture: true, passive: true });
-    const observer = new ResizeObserver(() => {
+    const checkFit = () => {
       const { least } = panelNeeds(component);
       const { clientWidth, clientHeight } = element;
-      // The panel is hidden.
-      if (clientWidth === 0) return;
-      // Allow two pixels less, because borders and rounding can take that much.
-      setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
+      // If the width is 0, the panel is hidden. Allow two pixels less, because borders and rounding can take that much.
+      if (clientWidth > 0) setFits(clientWidth + 2 >= least.width && clientHeight + 2 >= least.height);
+    };
+    const observer = new ResizeObserver(() => {
+      checkFit();
+      if (element.clientWidth === 0) return;
       for (const [part, top] of tops) {
         if (!element.contains(part)) tops.delete(part);
         else if (part.scrollTop === 0) part.scrollTop = top;
       }
     });
     observer.observe(element);
+    // The minimum size depends on the text size, which can change while the panel keeps its size.
+    const textSizes = new MutationObserver(checkFit);
+    textSizes.observe(document.documentElement, { attributeFilter: ["data-density"] });
     return () => {
       observer.disconnect();
+      textSizes.disconnect();
       element.removeEventListener("scroll", onScroll, { capture: true });
     };
   }, [component]);
