@@ -60,13 +60,10 @@ export function lookAtPlaces(): void {
  * a part of it beyond the edge of the workspace.
  */
 function sightOf(element: Element): Sight {
-  const own = element.closest<HTMLElement>("[data-free-window]");
+  const own = windowOf(element);
   if (!own) return "all";
   const place = element.getBoundingClientRect();
-  const over = [...document.querySelectorAll<HTMLElement>("[data-free-window]")]
-    .filter((other) => Number(other.style.zIndex) > Number(own.style.zIndex))
-    .map((other) => other.getBoundingClientRect())
-    .filter((other) => boxesMeet(other, place));
+  const over = windowsOver(element);
   const isHidden = over.some(
     ({ left, right, top, bottom }) =>
       left <= place.left && right >= place.right && top <= place.top && bottom >= place.bottom,
@@ -74,6 +71,22 @@ function sightOf(element: Element): Sight {
   if (isHidden) return "nothing";
   return over.length > 0 || isCutOff(own) ? "a part" : "all";
 }
+
+const windowOf = (element: Element) => element.closest<HTMLElement>("[data-free-window]");
+
+/** Returns the places of the floating windows that cover at least a part of the element. */
+function windowsOver(element: Element): DOMRect[] {
+  const own = windowOf(element);
+  if (!own) return [];
+  const place = element.getBoundingClientRect();
+  return [...document.querySelectorAll<HTMLElement>("[data-free-window]")]
+    .filter((other) => Number(other.style.zIndex) > Number(own.style.zIndex))
+    .map((other) => other.getBoundingClientRect())
+    .filter((other) => boxesMeet(other, place));
+}
+
+/** Returns true if another floating window covers at least a part of the element. */
+export const isPartlyCovered = (element: Element): boolean => windowsOver(element).length > 0;
 
 /** Panels have a margin of this width in px. So nothing is hidden if a window is beyond the edge by no more than this. */
 const MARGIN = 8;

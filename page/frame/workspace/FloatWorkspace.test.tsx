@@ -3,6 +3,7 @@ import { useEffect } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { sendEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
+import { Button } from "../../ui";
 import type { PanelProps } from "../panel-props";
 import { PANELS } from "../panels";
 import { FloatWorkspace } from "./FloatWorkspace";
@@ -45,6 +46,32 @@ test("the title of a chart's window names the symbol that the chart shows now", 
   WorkspaceStore.getState().setFloatModel(modelOf("chart"));
   render(<FloatWorkspace />);
   await vi.waitFor(() => expect(windows()).toEqual(["Chart — BTCUSD"]));
+  vi.restoreAllMocks();
+});
+
+test("the first press on a partly covered button that can cost money only brings its window to the front", async () => {
+  vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 300, 200));
+  const buy = vi.fn();
+  vi.spyOn(PANELS.trade, "load").mockResolvedValue(() => (
+    <Button variant="buy" onClick={buy}>
+      Buy
+    </Button>
+  ));
+  WorkspaceStore.getState().setFloatModel(modelOf("trade", "news"));
+  render(<FloatWorkspace />);
+  const button = await screen.findByRole("button", { name: "Buy" });
+  const press = () => {
+    fireEvent.pointerDown(button);
+    fireEvent.click(button, { detail: 1 });
+  };
+  press();
+  // The second click of a double click has no effect on such a button. The user must still read why nothing was sent.
+  fireEvent.pointerDown(button);
+  fireEvent.doubleClick(button);
+  expect(screen.getByRole("tooltip").textContent).toMatch(/teilweise verdeckt/);
+  expect(buy).toHaveBeenCalledTimes(0);
+  press();
+  expect(buy).toHaveBeenCalledTimes(1);
   vi.restoreAllMocks();
 });
 

@@ -1,6 +1,7 @@
 import { Minus, Square, X } from "lucide-react";
 import { type PointerEvent, type ReactNode, useEffect, useRef } from "react";
-import { classes, FREE_WINDOW, IconButton } from "../../ui";
+import { t } from "../../texts";
+import { classes, FREE_WINDOW, IconButton, isPartlyCovered, sayAt } from "../../ui";
 import styles from "./FloatingWindow.module.css";
 import { type FloatPanel, shownRect } from "./float-layout";
 import { type Area, clampRect, type Edges, FLOAT_TITLE_BAR_HEIGHT, type Rect, resizeRect } from "./window-rect";
@@ -26,6 +27,10 @@ export function FloatingWindow(props: Props) {
   const { panel, active, area, onFocus, onCommit, onToggleMinimise, onClose, children } = props;
   const frame = useRef<HTMLElement>(null);
   const endDrag = useRef<() => void>(() => {});
+  // The partly covered button that the user has pressed. See `onClickCapture` below.
+  const coveredButton = useRef<Element | null>(null);
+  // The button whose click had no effect because it was partly covered, until the next click in this window.
+  const refusedButton = useRef<Element | null>(null);
   useEffect(() => () => endDrag.current(), []);
 
   const drag = (event: PointerEvent, place: (dx: number, dy: number) => Rect) => {
@@ -71,7 +76,22 @@ export function FloatingWindow(props: Props) {
       tabIndex={-1}
       className={classes(styles.window, active && styles.active)}
       style={{ ...boxStyle(start, panel.minimized), zIndex: panel.z }}
-      onPointerDownCapture={onFocus}
+      onPointerDownCapture={({ target }) => {
+        const button = (target as Element).closest("[data-money]");
+        coveredButton.current = button && isPartlyCovered(button) ? button : null;
+        onFocus();
+      }}
+      // If another window covers a part of a button that can cost money, the press only brings this window to the front.
+      // The user may have wanted just that, and couldn't read the whole button.
+      onClickCapture={(event) => {
+        refusedButton.current = event.detail === 0 ? null : coveredButton.current;
+        if (!refusedButton.current) return;
+        event.stopPropagation();
+        sayAt(refusedButton.current, t("common.wasCovered"));
+      }}
+      // The second press of a double click hides the text, and has no other effect on such a button (see `guardPresses`).
+      // So show the text again. Otherwise, the user would think that the order was sent.
+      onDoubleClickCapture={() => refusedButton.current && sayAt(refusedButton.current, t("common.wasCovered"))}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can use the buttons. */}
       <header
