@@ -39,6 +39,12 @@ const GUIDE_SPREADS = 4;
  * would be larger than their price.
  */
 const GUIDE_SHARE = 0.01;
+/**
+ * The least distance of a stop that isn't behind a swing, as a share of the price. It is less than 20 pips of the usual
+ * currency pairs, so it doesn't change their stops. But 20 pips of gold are only 0.01 % of the price. With such a close
+ * stop, a risk of 1 % would buy so many lots that the order could use up the account's whole margin.
+ */
+const GUIDE_LEAST_SHARE = 0.0008;
 
 /**
  * Returns the prices at which the stop-loss lines appear, before the user drags them: behind the last swings, or at a
@@ -55,15 +61,18 @@ export function firstGuideLines(
     const distance = pips * terms.pip;
     return Math.max(distance < mid ? distance : mid * GUIDE_SHARE, least);
   };
-  const margin = away(SWING_PIPS);
+  const missing = Math.max(0, mid * GUIDE_LEAST_SHARE - away(GUIDE_PIPS));
+  const fixed = away(GUIDE_PIPS) + missing;
+  // If 20 pips are too close to the price, then 5 pips are too close as well. So add the same distance to both.
+  const margin = away(SWING_PIPS) + missing;
   const gap = Math.min(margin, SWING_PIPS * terms.pip);
   const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
   const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
   const hasSupport = support > 0 && support <= mid - margin;
   const hasResistance = resistance >= mid + margin;
   return {
-    longSl: toPriceStep(hasSupport ? support : mid - away(GUIDE_PIPS), terms),
-    shortSl: toPriceStep(hasResistance ? resistance : mid + away(GUIDE_PIPS), terms),
+    longSl: toPriceStep(hasSupport ? support : mid - fixed, terms),
+    shortSl: toPriceStep(hasResistance ? resistance : mid + fixed, terms),
     isBehindSwings: hasSupport && hasResistance,
   };
 }

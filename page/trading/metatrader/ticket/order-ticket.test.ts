@@ -146,6 +146,15 @@ test("the first stop lines keep their distance from the price, even if the last 
   });
 });
 
+test("gold's first stop lines are so far away that an order by risk doesn't need the whole margin", () => {
+  const terms = { ...TICKET.terms, digits: 2, pip: instrumentOf("XAUUSD", { digits: 2 }).pip };
+  const near = { ...SWING_LEVELS_DEFAULT, swingLow: 1998.9, swingHigh: 2001.1 };
+  for (const swings of [SWING_LEVELS_DEFAULT, near]) {
+    const lines = firstGuideLines({ bid: 1999.9, ask: 2000.1 }, swings, terms);
+    expect(lines).toEqual({ longSl: 1998.4, shortSl: 2001.6, isBehindSwings: false });
+  }
+});
+
 test.each([
   ["XAUUSD", { bid: 1999.85, ask: 2000.15 }, 2, 0],
   ["XTIUSD", { bid: 71.48, ask: 71.52 }, 2, 0.5],
