@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useAccountName } from "../../../state/accounts/account-name";
 import { useLasting } from "../../../state/use-lasting";
 import { useToday } from "../../../state/use-now";
+import { steadyNow } from "../../../state/when";
 import { useT } from "../../../texts";
 import { formatClockTime } from "../../../texts/times";
 import { accountOf } from "../sending/exchange-commands";
@@ -11,8 +12,6 @@ import { type PositionsFeedState, type PositionsFeedStatus, subscribePositionsFe
 /** How long a state must last before the hint appears, in ms. Most of these states end after a moment. */
 export const POSITIONS_HINT_DELAYS = { loading: 20_000, stale: 20_000, unavailable: 5000 } as const;
 
-const LOADING: PositionsFeedStatus = { state: "loading", lastSuccessAt: null };
-
 interface Props {
   exchange: string;
   verzoegerung?: Readonly<Record<Exclude<PositionsFeedState, "live">, number>>;
@@ -20,18 +19,27 @@ interface Props {
 
 /** Shows a hint if the positions on the screen may be outdated or missing. */
 export function PositionsStatusHint({ exchange, verzoegerung = POSITIONS_HINT_DELAYS }: Props) {
-  const [status, setStatus] = useState(LOADING);
+  const [status, setStatus] = useState<PositionsFeedStatus | null>(null);
   useEffect(() => subscribePositionsFeedStatus(setStatus, exchange), [exchange]);
+  if (!status || status.state === "live") return null;
   const { state } = status;
-  if (state === "live") return null;
-  return <LateHint key={`${exchange} ${state}`} exchange={exchange} status={status} delay={verzoegerung[state]} />;
+  return (
+    <LateHint
+      key={`${exchange} ${state} ${status.since}`}
+      exchange={exchange}
+      status={status}
+      delay={verzoegerung[state]}
+    />
+  );
 }
 
 function LateHint({ exchange, status, delay }: { exchange: string; status: PositionsFeedStatus; delay: number }) {
   const t = useT();
   const today = useToday();
   const nameOf = useAccountName();
-  if (!useLasting(delay)) return null;
+  // Count from the beginning of the state, so that the hint is there at once when the user restores a minimised panel.
+  const [rest] = useState(() => delay - (steadyNow() - status.since));
+  if (!useLasting(rest)) return null;
   const { state, lastSuccessAt } = status;
   return (
     <div role="status" className={styles.hint}>

@@ -1,7 +1,10 @@
+import { act, render } from "@testing-library/react";
+import { createElement } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PositionsStreamEvent } from "../../../../src/page-api/types";
 import type { CryptoPositionsReply } from "../../../state/server/crypto-types";
 import { installHost, later, pushChannel, serverOf } from "../../../state/test-host";
+import { PositionsStatusHint } from "./PositionsStatusHint";
 import {
   refreshCryptoPositions,
   subscribeCryptoPositions,
@@ -66,6 +69,18 @@ test("an exchange without positions gives null, and after a failure the last pos
   answer = refuse(409);
   await pass(6000);
   expect([replies.at(-1), states.at(-1)]).toEqual([null, "unavailable"]);
+});
+
+test("a panel that opens during a long failure says at once that the positions are old", async () => {
+  const { states } = follow();
+  await pass(0);
+  answer = refuse(500);
+  await pass(30_000);
+  expect(states.at(-1)).toBe("stale");
+  const { container, unmount } = render(createElement(PositionsStatusHint, { exchange }));
+  ends.push(unmount);
+  await act(() => pass(0));
+  expect(container.textContent).toContain("Letzter erfolgreicher Abruf");
 });
 
 test("while the server reports changes, the positions are requested after each change, but otherwise rarely", async () => {

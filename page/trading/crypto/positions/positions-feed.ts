@@ -13,6 +13,8 @@ export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 
 export interface PositionsFeedStatus {
   state: PositionsFeedState;
+  /** When the state began, as a `steadyNow` time. */
+  since: number;
   /** When the last answer arrived, by the computer's clock, in ms. */
   lastSuccessAt: number | null;
 }
@@ -55,10 +57,10 @@ export function subscribePositionsFeedStatus(
   exchange?: Exchange,
 ): () => void {
   let last: PositionsFeedState | undefined;
-  return feeds.subscribe(exchange, ({ state, lastSuccessAt }) => {
+  return feeds.subscribe(exchange, ({ state, since, lastSuccessAt }) => {
     if (state === last) return;
     last = state;
-    listener({ state, lastSuccessAt });
+    listener({ state, since, lastSuccessAt });
   });
 }
 
@@ -112,12 +114,13 @@ export function isNotOffered(error: unknown): boolean {
 }
 
 function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
-  let news: PositionsNews = { state: "loading", lastSuccessAt: null };
+  let news: PositionsNews = { state: "loading", since: steadyNow(), lastSuccessAt: null };
   let answeredAt = 0;
   let askedAt = 0;
   let pauseMs = POLL_MS;
   const change = (patch: Partial<PositionsNews>) => {
-    news = { ...news, ...patch };
+    const isSame = (patch.state ?? news.state) === news.state;
+    news = { ...news, ...patch, since: isSame ? news.since : steadyNow() };
     tell(news);
   };
   change({});
