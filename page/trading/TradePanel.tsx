@@ -118,14 +118,17 @@ function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnec
   const { lists, active, connections } = useKnownAccounts();
   const nameOf = useAccountName();
   const closed = useClosedMetaTraders();
-  const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
-  if (!isPending && sym && sym !== symbol) {
-    const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
-    return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} action={change} />;
-  }
   const open = connections.filter(({ id }) =>
     checked.some(({ connectionId, handelbar }) => connectionId === id && handelbar === "unbekannt"),
   );
+  const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
+  if (!isPending && sym && sym !== symbol) {
+    const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
+    // The user may mean a disconnected account that has the symbol. The button would lead to another account.
+    const away = open.filter(({ state }) => state !== "connected").map(nameOf);
+    const hint = away.length > 0 && `${t("status.offline")} · ${away.join(", ")}`;
+    return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} hint={hint} action={change} />;
+  }
   const isOffered = checked.some(({ handelbar }) => handelbar === "ja");
   // Don't search forever while the only accounts that might offer the symbol are disconnected.
   if (!isPending && !isOffered && open.length > 0 && open.every(({ state }) => state !== "connected")) {

@@ -1308,6 +1308,16 @@ test("choosing another account for a symbol that has its own account is undone, 
   expect(toast.list()[0]?.text).toContain("EURUSD wird auf Broker A");
 });
 
+test("beside another account's name for the symbol, the ticket names the account that is disconnected", async () => {
+  const store = BrokerStore.getState();
+  store.setConnections([{ ...account("A"), state: "stopped" }, account("B")]);
+  SymbolGroupStore.getState().setGroupSymbol("blue", "EURUSD.m");
+  await open("classic");
+  await settle(10_000);
+  expect(screen.getByRole("button", { name: "EURUSD" })).toBeTruthy();
+  expect(screen.getByText("Verbindung unterbrochen · Broker A")).toBeTruthy();
+});
+
 test("says that no account trades the symbol or is connected only after the bridge has started", async () => {
   const states = pushChannel<BridgeLifecycleState>();
   const { bridge } = window.terminal ?? {};
