@@ -61,10 +61,12 @@ async function blankAfterScrolling(): Promise<string[]> {
   for (const list of lists) list.scrollTop = list.scrollHeight / 2;
   const showsText = (list: HTMLElement) => {
     const { top, bottom, height } = list.getBoundingClientRect();
-    // Look in the lower half, because the header of a table is always visible.
-    return [...list.querySelectorAll(":not(:has(*))")].some((element) => {
+    // Look in the lower half, because the header of a table is always visible. Look at each element's own text: in the
+    // journal, that half may show only a note, whose element also contains the note's tags.
+    return [...list.querySelectorAll("*")].some((element) => {
       const place = element.getBoundingClientRect();
-      return place.bottom > top + height / 2 && place.top < bottom && element.textContent?.trim();
+      const isSeen = place.bottom > top + height / 2 && place.top < bottom;
+      return isSeen && [...element.childNodes].some((node) => node instanceof Text && node.data.trim());
     });
   };
   let blank = lists;
