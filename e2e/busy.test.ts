@@ -61,8 +61,8 @@ async function blankAfterScrolling(): Promise<string[]> {
   for (const list of lists) list.scrollTop = list.scrollHeight / 2;
   const showsText = (list: HTMLElement) => {
     const { top, bottom, height } = list.getBoundingClientRect();
-    // Look in the lower half, because the header of a table is always visible. Look at each element's own text: in the
-    // journal, that half may show only a note, whose element also contains the note's tags.
+    // Look in the lower half, because the header of a table is always visible. Check the text of elements with children,
+    // too: the lower half of the journal may show only a note, and the note's element contains an element for its tags.
     return [...list.querySelectorAll("*")].some((element) => {
       const place = element.getBoundingClientRect();
       const isSeen = place.bottom > top + height / 2 && place.top < bottom;

@@ -124,7 +124,8 @@ function NoConnection({ link: { symbol, setSymbol }, isSure, checked }: NoConnec
   const sym = findBrokerSymbolMatch(symbol, lists, active?.id)?.brokerSymbol;
   if (!isPending && sym && sym !== symbol) {
     const change = <Button onClick={() => setSymbol(sym)}>{sym}</Button>;
-    // The user may mean a disconnected account that has the symbol. The button would lead to another account.
+    // The button changes the panel to a symbol of another account. But a disconnected account may have the panel's own
+    // symbol, and the user may want to trade there. So name the disconnected accounts.
     const away = open.filter(({ state }) => state !== "connected").map(nameOf);
     const hint = away.length > 0 && `${t("status.offline")} · ${away.join(", ")}`;
     return <EmptyState title={t("chart.accountSymbolHintTitle", { sym })} hint={hint} action={change} />;

@@ -74,7 +74,7 @@ function sightOf(element: Element): Sight {
 
 const windowOf = (element: Element) => element.closest<HTMLElement>("[data-free-window]");
 
-/** Returns the places of the floating windows that cover at least a part of the element. */
+/** Returns the rectangle of each floating window that covers the element partly or completely. */
 function windowsOver(element: Element): DOMRect[] {
   const own = windowOf(element);
   if (!own) return [];
@@ -85,7 +85,7 @@ function windowsOver(element: Element): DOMRect[] {
     .filter((other) => boxesMeet(other, place));
 }
 
-/** Returns true if another floating window covers at least a part of the element. */
+/** Returns true if another floating window covers the element partly or completely. */
 export const isPartlyCovered = (element: Element): boolean => windowsOver(element).length > 0;
 
 /** Panels have a margin of this width in px. So nothing is hidden if a window is beyond the edge by no more than this. */

@@ -27,9 +27,11 @@ export function FloatingWindow(props: Props) {
   const { panel, active, area, onFocus, onCommit, onToggleMinimise, onClose, children } = props;
   const frame = useRef<HTMLElement>(null);
   const endDrag = useRef<() => void>(() => {});
-  // The partly covered button that the user has pressed. See `onClickCapture` below.
+  // The button that the user pressed last, if the button can cost money and another window covered a part of it at the
+  // time of the press. Otherwise null.
   const coveredButton = useRef<Element | null>(null);
-  // The button whose click had no effect because it was partly covered, until the next click in this window.
+  // The button that the user clicked last, if the window ignored the click because the button was partly covered.
+  // Otherwise null.
   const refusedButton = useRef<Element | null>(null);
   useEffect(() => () => endDrag.current(), []);
 
@@ -81,16 +83,16 @@ export function FloatingWindow(props: Props) {
         coveredButton.current = button && isPartlyCovered(button) ? button : null;
         onFocus();
       }}
-      // If another window covers a part of a button that can cost money, the press only brings this window to the front.
-      // The user may have wanted just that, and couldn't read the whole button.
+      // If another window covers a part of a button that can cost money, a click on the button only brings this window
+      // to the front. The user couldn't read the whole button, and may have clicked only to see this window.
       onClickCapture={(event) => {
         refusedButton.current = event.detail === 0 ? null : coveredButton.current;
         if (!refusedButton.current) return;
         event.stopPropagation();
         sayAt(refusedButton.current, t("common.wasCovered"));
       }}
-      // The second press of a double click hides the text, and has no other effect on such a button (see `guardPresses`).
-      // So show the text again. Otherwise, the user would think that the order was sent.
+      // The second press of a double click hides the message that the click was ignored. `guardPresses` ignores this
+      // press as well, so no order is sent. Show the message again, or the user would think that the order was sent.
       onDoubleClickCapture={() => refusedButton.current && sayAt(refusedButton.current, t("common.wasCovered"))}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can use the buttons. */}

@@ -37,7 +37,8 @@ function LateHint({ exchange, status, delay }: { exchange: string; status: Posit
   const t = useT();
   const today = useToday();
   const nameOf = useAccountName();
-  // Count from the beginning of the state, so that the hint is there at once when the user restores a minimised panel.
+  // The delay begins when the feed changes to this state, not when the panel is rendered. So if the user restores a
+  // minimised panel during a long failure, the panel shows the hint at once.
   const [rest] = useState(() => delay - (steadyNow() - status.since));
   if (!useLasting(rest)) return null;
   const { state, lastSuccessAt } = status;

@@ -13,7 +13,7 @@ export type PositionsFeedState = "loading" | "live" | "stale" | "unavailable";
 
 export interface PositionsFeedStatus {
   state: PositionsFeedState;
-  /** When the state began, as a `steadyNow` time. */
+  /** When the feed changed to this state, as a `steadyNow` time. */
   since: number;
   /** When the last answer arrived, by the computer's clock, in ms. */
   lastSuccessAt: number | null;
@@ -119,8 +119,8 @@ function openFeed(exchange: Exchange, tell: (news: PositionsNews) => void) {
   let askedAt = 0;
   let pauseMs = POLL_MS;
   const change = (patch: Partial<PositionsNews>) => {
-    const isSame = (patch.state ?? news.state) === news.state;
-    news = { ...news, ...patch, since: isSame ? news.since : steadyNow() };
+    const next = { ...news, ...patch };
+    news = next.state === news.state ? next : { ...next, since: steadyNow() };
     tell(news);
   };
   change({});

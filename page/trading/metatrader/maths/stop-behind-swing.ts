@@ -40,9 +40,10 @@ const GUIDE_SPREADS = 4;
  */
 const GUIDE_SHARE = 0.01;
 /**
- * The least distance of a stop that isn't behind a swing, as a share of the price. It is less than 20 pips of the usual
- * currency pairs, so it doesn't change their stops. But 20 pips of gold are only 0.01 % of the price. With such a close
- * stop, a risk of 1 % would buy so many lots that the order could use up the account's whole margin.
+ * The least distance between the price and a suggested stop that isn't behind a swing, as a share of the price. For the
+ * usual currency pairs, 20 pips are more than this share, so their stops stay 20 pips away. But 20 pips of gold are only
+ * 0.01 % of gold's price. With a stop so close to the price, an order that risks 1 % of the balance would have so many
+ * lots that it could need the account's whole margin.
  */
 const GUIDE_LEAST_SHARE = 0.0008;
 
@@ -63,7 +64,8 @@ export function firstGuideLines(
   };
   const missing = Math.max(0, mid * GUIDE_LEAST_SHARE - away(GUIDE_PIPS));
   const fixed = away(GUIDE_PIPS) + missing;
-  // If 20 pips are too close to the price, then 5 pips are too close as well. So add the same distance to both.
+  // A stop behind a swing may be as close to the price as 5 pips. Where 20 pips are too close to the price, 5 pips are
+  // too close as well, so increase both distances by the same amount.
   const margin = away(SWING_PIPS) + missing;
   const gap = Math.min(margin, SWING_PIPS * terms.pip);
   const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
