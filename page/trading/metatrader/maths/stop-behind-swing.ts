@@ -40,16 +40,16 @@ const GUIDE_SPREADS = 4;
  */
 const GUIDE_SHARE = 0.01;
 /**
- * The least distance between the price and a suggested stop that isn't behind a swing, as a share of the price. For the
- * usual currency pairs, 20 pips are more than this share, so their stops stay 20 pips away. But 20 pips of gold are only
- * 0.01 % of gold's price. With a stop so close to the price, an order that risks 1 % of the balance would have so many
- * lots that it could need the account's whole margin.
+ * The least distance between the price and a suggested stop, as a share of the price. It is less than 20 pips of the
+ * usual currency pairs, but 20 pips of gold are only 0.01 % of gold's price, and a swing can be as close as that in any
+ * market. With a stop so close to the price, an order that risks 1 % of the balance would have so many lots that it could
+ * need the account's whole margin.
  */
 const GUIDE_LEAST_SHARE = 0.0008;
 
 /**
  * Returns the prices at which the stop-loss lines appear, before the user drags them: behind the last swings, or at a
- * fixed distance from the price if the swings are unknown or too close to the price.
+ * fixed distance from the price if the price isn't between the swings.
  */
 export function firstGuideLines(
   { bid, ask }: BidAsk,
@@ -57,24 +57,20 @@ export function firstGuideLines(
   terms: Pick<SymbolTerms, "digits" | "priceStep" | "pip" | "stopDistance">,
 ): { longSl: number; shortSl: number; isBehindSwings: boolean } {
   const mid = (bid + ask) / 2;
-  const least = GUIDE_SPREADS * Math.max(0, ask - bid) + terms.stopDistance;
+  const least = Math.max(GUIDE_SPREADS * Math.max(0, ask - bid) + terms.stopDistance, mid * GUIDE_LEAST_SHARE);
   const away = (pips: number) => {
     const distance = pips * terms.pip;
-    return Math.max(distance < mid ? distance : mid * GUIDE_SHARE, least);
+    return distance < mid ? distance : mid * GUIDE_SHARE;
   };
-  const missing = Math.max(0, mid * GUIDE_LEAST_SHARE - away(GUIDE_PIPS));
-  const fixed = away(GUIDE_PIPS) + missing;
-  // A stop behind a swing may be as close to the price as 5 pips. Where 20 pips are too close to the price, 5 pips are
-  // too close as well, so increase both distances by the same amount.
-  const margin = away(SWING_PIPS) + missing;
-  const gap = Math.min(margin, SWING_PIPS * terms.pip);
-  const support = swingLow !== null && swingLow > 0 ? swingLow - gap : 0;
-  const resistance = swingHigh !== null && swingHigh > 0 ? swingHigh + gap : 0;
-  const hasSupport = support > 0 && support <= mid - margin;
-  const hasResistance = resistance >= mid + margin;
+  const gap = away(SWING_PIPS);
+  const fixed = Math.max(away(GUIDE_PIPS), least);
+  const support = (swingLow ?? 0) - gap;
+  const resistance = (swingHigh ?? 0) + gap;
+  const hasSupport = support > 0 && support <= mid - gap;
+  const hasResistance = resistance >= mid + gap;
   return {
-    longSl: toPriceStep(hasSupport ? support : mid - fixed, terms),
-    shortSl: toPriceStep(hasResistance ? resistance : mid + fixed, terms),
+    longSl: toPriceStep(hasSupport ? Math.min(support, mid - least) : mid - fixed, terms),
+    shortSl: toPriceStep(hasResistance ? Math.max(resistance, mid + least) : mid + fixed, terms),
     isBehindSwings: hasSupport && hasResistance,
   };
 }

@@ -146,13 +146,17 @@ test("the first stop lines keep their distance from the price, even if the last 
   });
 });
 
-test("gold's first stop lines are so far away that an order by risk doesn't need the whole margin", () => {
-  const terms = { ...TICKET.terms, digits: 2, pip: instrumentOf("XAUUSD", { digits: 2 }).pip };
-  const near = { ...SWING_LEVELS_DEFAULT, swingLow: 1998.9, swingHigh: 2001.1 };
-  for (const swings of [SWING_LEVELS_DEFAULT, near]) {
-    const lines = firstGuideLines({ bid: 1999.9, ask: 2000.1 }, swings, terms);
-    expect(lines).toEqual({ longSl: 1998.4, shortSl: 2001.6, isBehindSwings: false });
-  }
+test.each([
+  ["XAUUSD", 2000, 1.6, 1.6],
+  ["DAX40", 20_000, 20, 16],
+])("the first stop lines for %s are so far away that an order by risk doesn't need the whole margin", (...row) => {
+  const [symbol, mid, distance, leastDistance] = row;
+  const terms = { ...TICKET.terms, digits: 2, pip: instrumentOf(symbol, { digits: 2 }).pip };
+  const quote = { bid: mid - 0.1, ask: mid + 0.1 };
+  const near = { ...SWING_LEVELS_DEFAULT, swingLow: mid - 1.1, swingHigh: mid + 1.1 };
+  const linesAt = (away: number) => ({ longSl: mid - away, shortSl: mid + away });
+  expect(firstGuideLines(quote, SWING_LEVELS_DEFAULT, terms)).toMatchObject(linesAt(distance));
+  expect(firstGuideLines(quote, near, terms)).toMatchObject(linesAt(leastDistance));
 });
 
 test.each([
