@@ -292,7 +292,13 @@ test.each([
   ],
   ["it is dropped", () => line("draft")?.onRemove?.()],
   ["another one is begun", () => sendEvent("brantel:chart-order", { panelId: "c1", seite: "short", preis: 26_000 })],
+  [
+    "it must be confirmed again",
+    () => fireEvent.click(screen.getByRole("button", { name: t("chartOrder.stopSetzen") })),
+  ],
+  ["a quick trade must be confirmed", () => fireEvent.click(screen.getByRole("button", { name: "Kaufen" }))],
 ])("after a lost answer, the question about sending another order goes when %s", async (_, change) => {
+  useChartHandelPrefs.getState().setze({ fragen: true });
   await show();
   type("50");
   const place = async () => {

@@ -153,13 +153,15 @@ export class ChartDesk {
     this._clearMessages();
     const check = this._check(action);
     if (check.art === "nein") this.say(check.grund);
-    else if (asks || check.art === "nachfragen") this.state.setState({ pending: action });
+    else if (asks || check.art === "nachfragen") this.propose(action);
     else this._ask(action);
   }
 
   /** Asks the user to confirm an action. */
   propose(action: ChartTradeAction): void {
     this._clearMessages();
+    // It may be about the same order, and whoever answers both questions would send the order twice.
+    dropQuestion(this.place.panelId);
     this.state.setState({ pending: action });
   }
 
