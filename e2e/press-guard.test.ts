@@ -139,6 +139,15 @@ const twoRows = async () => {
   await lay({ "Close 1": 100, "Close 2": 140, "Close 3": 180 });
   await put(100);
 };
+/** Lays a window over the right part of the test buttons. The first press brings the buttons to the front. */
+const coverPartly = () =>
+  terminal.page.evaluate(() => {
+    const place = document.querySelector("#stage") as HTMLElement;
+    const other = place.appendChild(document.createElement("div"));
+    other.style.cssText = "position: fixed; z-index: 10; left: 170px; top: 0; width: 300px; height: 300px";
+    for (const free of [place, other]) free.dataset.freeWindow = "";
+    place.onpointerdown = () => other.remove();
+  });
 const firstRowGoes = () => lay({ "Close 2": 100, "Close 3": 140 });
 
 const PLAYS: readonly Play[] = [
@@ -275,6 +284,18 @@ const PLAYS: readonly Play[] = [
       await wait(1000);
       await terminal.page.mouse.move(X, 131);
       await press();
+    },
+    pressed: [],
+    isTold: true,
+  },
+  {
+    name: "a row that has moved under the pointer refuses quick presses even if a window covers a part of its button",
+    play: async () => {
+      await twoRows();
+      await coverPartly();
+      await firstRowGoes();
+      await press();
+      await pressQuickly();
     },
     pressed: [],
     isTold: true,

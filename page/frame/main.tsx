@@ -18,7 +18,7 @@ window.addEventListener("error", (event) => {
 const root = document.getElementById("root");
 if (!root) throw new Error("missing #root element");
 learnAppVersion();
-guardPresses(() => t("common.pressAgain"));
+guardPresses((wasCovered) => t(wasCovered ? "common.wasCovered" : "common.pressAgain"));
 // The side buttons of a mouse would go back to the page that the window has shown before the terminal.
 window.addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault(), true);
 window.terminal?.window.onState(({ seen }) => setWindowSeen(seen));

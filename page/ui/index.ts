@@ -1,4 +1,5 @@
 import "./tokens.css";
+import "./tooltip-layer";
 
 export { Button, type ButtonProps, IconButton } from "./Button";
 export { Checkbox, RadioGroup, Segmented } from "./Choice";
@@ -53,7 +54,6 @@ export {
 export { Popover } from "./Popover";
 export {
   FREE_WINDOW,
-  isPartlyCovered,
   lookAtPlaces,
   usePlace,
   usePlaceInSight,
@@ -83,7 +83,6 @@ export { ToastsOf } from "./ToastsOf";
 export { type Column, type Sort, sortRows } from "./table-columns";
 export { isTextEntry } from "./text-entry";
 export { type ToastOptions, toast } from "./toast";
-export { sayAt } from "./tooltip-layer";
 export { type NumberFault, type NumberRules, numberText, readTyped, type Typed, typedText } from "./typed";
 export { useLoaded } from "./use-loaded";
 export { isWindowSeen, setWindowSeen, useWindowSeen } from "./window-sight";

@@ -85,8 +85,15 @@ function windowsOver(element: Element): DOMRect[] {
     .filter((other) => boxesMeet(other, place));
 }
 
-/** Returns true if another floating window covers the element partly or completely. */
-export const isPartlyCovered = (element: Element): boolean => windowsOver(element).length > 0;
+/** Buttons have an empty edge of this width in px. If another window covers only this edge, the text can be read. */
+const BUTTON_EDGE = 4;
+
+/** Returns true if another floating window covers the button partly or completely. */
+export function isPartlyCovered(button: Element): boolean {
+  const { x, y, width, height } = button.getBoundingClientRect();
+  const inside = new DOMRect(x + BUTTON_EDGE, y + BUTTON_EDGE, width - 2 * BUTTON_EDGE, height - 2 * BUTTON_EDGE);
+  return windowsOver(button).some((other) => boxesMeet(other, inside));
+}
 
 /** Panels have a margin of this width in px. So nothing is hidden if a window is beyond the edge by no more than this. */
 const MARGIN = 8;

@@ -1,4 +1,5 @@
 import { MoneyPlaces } from "./money-places";
+import { isPartlyCovered } from "./places";
 import { buttonAt, PointerAim, REACTION_MS, TREMBLE_PX } from "./pointer-aim";
 import { isTextEntry } from "./text-entry";
 import { sayAt } from "./tooltip-layer";
@@ -28,21 +29,26 @@ interface Click {
  *   a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
  * - If the first click of a double click opens a text field, the second click is dropped, wherever it lands.
+ * - If another window covers a part of a button that can cost money, the first press only brings the button's window to
+ *   the front. The user couldn't read the whole button, and may have pressed only to see this window.
  * - After a refused press, a button that can cost money also refuses all presses that quickly follow. But if the button
- *   asks a question in its own place (`ASKS`), the user only needs time to read it. Whoever keeps pressing answers it.
- * - A touch is refused only on a button that can cost money, and only if the buttons moved just before.
+ *   was only covered, or asks a question in its own place (`ASKS`), the user only needs time to read it. Then the next
+ *   press counts, even if the user has kept pressing.
+ * - A touch is refused only on a button that can cost money, and only if it was covered or the buttons moved just before.
  * - A click that code triggers is never refused.
  *
  * A mouse press doesn't give the focus to a button that can cost money. Otherwise, an accidental key press could send a
  * second order, or an order that the user has decided against by moving away before releasing the mouse button.
  */
-export function guardPresses(why: () => string): void {
+export function guardPresses(why: (wasCovered: boolean) => string): void {
   const places = new MoneyPlaces(REACTION_MS);
   const aim = new PointerAim(places);
   /** The id of the pointer whose press was refused. The click that follows is dropped, too. */
   let refusedPointer: number | null = null;
   /** The last click that wasn't refused or dropped. */
   let lastClick: Click | null = null;
+  /** The button whose press was refused because it was partly covered, until the user has had time to read it. */
+  let covered: Element | null = null;
 
   /** Returns true if both elements are the same button, even if the page removed the button and drew it again. */
   const isSame = (former: Element | null, button: Element) =>
@@ -60,16 +66,16 @@ export function guardPresses(why: () => string): void {
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
     const { timeStamp: time } = event;
-    // Don't restart the time to read the button's own question. Otherwise, a user who keeps pressing in a crash would
-    // never close the position.
-    if (!isAsking(button) || time >= aim.readAt) aim.pointAt(button, time + NOTICED_MS);
+    // Don't restart the time to read the button's own question, or a button that was covered. Otherwise, a user who
+    // keeps pressing in a crash would never close the position.
+    if (!covered && (!isAsking(button) || time >= aim.readAt)) aim.pointAt(button, time + NOTICED_MS);
     places.settle();
     lastClick = null;
     const light = { outline: "3px solid var(--c-warning)", outlineOffset: "1px" };
     button.animate?.([light, { ...light, offset: 0.7 }, { outline: "3px solid transparent" }], 1000);
     // Name the button, too: the user is asked to press again, and may not have noticed that the next press would close
     // the position of another account.
-    sayAt(button, [button.getAttribute("aria-label"), why()].filter(Boolean).join("\n"));
+    sayAt(button, [button.getAttribute("aria-label"), why(covered !== null)].filter(Boolean).join("\n"));
   };
 
   /**
@@ -85,6 +91,8 @@ export function guardPresses(why: () => string): void {
 
   const press = (event: PointerEvent) => {
     refusedPointer = null;
+    const button = buttonAt(event.target);
+    if (button !== covered || event.timeStamp >= aim.readAt) covered = null;
     if (event.button !== 0) return;
     if (isAfterOpening(event)) {
       refusedPointer = event.pointerId;
@@ -92,11 +100,15 @@ export function guardPresses(why: () => string): void {
     }
     aim.settle();
     aim.follow(event);
-    const button = buttonAt(event.target);
     if (!button || button.matches(":disabled")) return;
     if (!isMeant(event, button)) {
       refusedPointer = event.pointerId;
       refuse(event, button);
+    } else if (button instanceof HTMLButtonElement && isMoney(button) && isPartlyCovered(button)) {
+      // Refuse only the click, because the press must reach the button's window, which then comes to the front.
+      refusedPointer = event.pointerId;
+      covered = button;
+      aim.pointAt(button, event.timeStamp + NOTICED_MS);
     } else if (event.pointerType === "mouse") aim.pointAt(button);
   };
 
@@ -112,7 +124,8 @@ export function guardPresses(why: () => string): void {
 
   const click = (event: MouseEvent) => {
     // Drop the click that belongs to the refused press. A click that code triggers has another pointer id.
-    if (refusedPointer !== null && (event as PointerEvent).pointerId === refusedPointer) return drop(event);
+    if (refusedPointer !== null && (event as PointerEvent).pointerId === refusedPointer)
+      return covered ? refuse(event, covered) : drop(event);
     const button = buttonAt(event.target);
     const last = event.detail > 1 ? lastClick : null;
     if (last && button && buttonAt(last.hit)) {

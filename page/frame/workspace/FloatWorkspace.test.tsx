@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { sendEvent } from "../../state/window-events";
 import { WorkspaceStore } from "../../state/workspace/workspace-store";
-import { Button } from "../../ui";
+import { Button, guardPresses } from "../../ui";
 import type { PanelProps } from "../panel-props";
 import { PANELS } from "../panels";
 import { FloatWorkspace } from "./FloatWorkspace";
@@ -50,28 +50,29 @@ test("the title of a chart's window names the symbol that the chart shows now", 
 });
 
 test("the first press on a partly covered button that can cost money only brings its window to the front", async () => {
+  guardPresses((wasCovered) => (wasCovered ? "was covered" : "has moved"));
   vi.spyOn(Element.prototype, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 300, 200));
-  const buy = vi.fn();
-  vi.spyOn(PANELS.trade, "load").mockResolvedValue(() => (
-    <Button variant="buy" onClick={buy}>
-      Buy
+  const close = vi.fn();
+  vi.spyOn(PANELS.positions, "load").mockResolvedValue(() => (
+    <Button variant="danger" onClick={close}>
+      Close
     </Button>
   ));
-  WorkspaceStore.getState().setFloatModel(modelOf("trade", "news"));
+  WorkspaceStore.getState().setFloatModel(modelOf("positions", "news"));
   render(<FloatWorkspace />);
-  const button = await screen.findByRole("button", { name: "Buy" });
-  const press = () => {
-    fireEvent.pointerDown(button);
-    fireEvent.click(button, { detail: 1 });
+  const button = await screen.findByRole("button", { name: "Close" });
+  const mouse = { pointerType: "mouse", pointerId: 1, bubbles: true, cancelable: true };
+  const press = async (detail: number, heldMs = 0) => {
+    fireEvent.pointerDown(button, mouse);
+    await new Promise((resolve) => setTimeout(resolve, heldMs));
+    fireEvent(button, new PointerEvent("click", { ...mouse, detail }));
+    return close.mock.calls.length;
   };
-  press();
-  // The second click of a double click has no effect on such a button. The user must still read why nothing was sent.
-  fireEvent.pointerDown(button);
-  fireEvent.doubleClick(button);
-  expect(screen.getByRole("tooltip").textContent).toMatch(/teilweise verdeckt/);
-  expect(buy).toHaveBeenCalledTimes(0);
-  press();
-  expect(buy).toHaveBeenCalledTimes(1);
+  expect(await press(1)).toBe(0);
+  // Whoever keeps pressing, for example in a crash, closes the position as soon as there was time to read the button.
+  expect(await press(2, 650)).toBe(0);
+  expect(screen.getByRole("tooltip").textContent).toBe("was covered");
+  expect([await press(3), await press(4)]).toEqual([1, 1]);
   vi.restoreAllMocks();
 });
 

@@ -1,7 +1,6 @@
 import { Minus, Square, X } from "lucide-react";
 import { type PointerEvent, type ReactNode, useEffect, useRef } from "react";
-import { t } from "../../texts";
-import { classes, FREE_WINDOW, IconButton, isPartlyCovered, sayAt } from "../../ui";
+import { classes, FREE_WINDOW, IconButton } from "../../ui";
 import styles from "./FloatingWindow.module.css";
 import { type FloatPanel, shownRect } from "./float-layout";
 import { type Area, clampRect, type Edges, FLOAT_TITLE_BAR_HEIGHT, type Rect, resizeRect } from "./window-rect";
@@ -27,12 +26,6 @@ export function FloatingWindow(props: Props) {
   const { panel, active, area, onFocus, onCommit, onToggleMinimise, onClose, children } = props;
   const frame = useRef<HTMLElement>(null);
   const endDrag = useRef<() => void>(() => {});
-  // The button that the user pressed last, if the button can cost money and another window covered a part of it at the
-  // time of the press. Otherwise null.
-  const coveredButton = useRef<Element | null>(null);
-  // The button that the user clicked last, if the window ignored the click because the button was partly covered.
-  // Otherwise null.
-  const refusedButton = useRef<Element | null>(null);
   useEffect(() => () => endDrag.current(), []);
 
   const drag = (event: PointerEvent, place: (dx: number, dy: number) => Rect) => {
@@ -78,22 +71,7 @@ export function FloatingWindow(props: Props) {
       tabIndex={-1}
       className={classes(styles.window, active && styles.active)}
       style={{ ...boxStyle(start, panel.minimized), zIndex: panel.z }}
-      onPointerDownCapture={({ target }) => {
-        const button = (target as Element).closest("[data-money]");
-        coveredButton.current = button && isPartlyCovered(button) ? button : null;
-        onFocus();
-      }}
-      // If another window covers a part of a button that can cost money, a click on the button only brings this window
-      // to the front. The user couldn't read the whole button, and may have clicked only to see this window.
-      onClickCapture={(event) => {
-        refusedButton.current = event.detail === 0 ? null : coveredButton.current;
-        if (!refusedButton.current) return;
-        event.stopPropagation();
-        sayAt(refusedButton.current, t("common.wasCovered"));
-      }}
-      // The second press of a double click hides the message that the click was ignored. `guardPresses` ignores this
-      // press as well, so no order is sent. Show the message again, or the user would think that the order was sent.
-      onDoubleClickCapture={() => refusedButton.current && sayAt(refusedButton.current, t("common.wasCovered"))}
+      onPointerDownCapture={onFocus}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keyboard users can use the buttons. */}
       <header
