@@ -178,6 +178,19 @@ test("a pill begins with the account's name if the user currently trades on anot
   ]);
 });
 
+test("on a chart of another account, the pills of the account that the user trades on are named, too", async () => {
+  const { connections, setActiveBroker, setConnections } = BrokerStore.getState();
+  setActiveBroker(connections[0] ?? null);
+  // Both accounts are at the same broker, so only their ids differ.
+  setConnections(connections.map((account) => ({ ...account, label: account.broker })));
+  render(lines({ ...chart, brokerBinding: { connectionId: "B", broker: "Nordwind", platform: "mt5" } }));
+  await pass();
+  expect(["pos-sl-A-A1", "pos-sl-B-B1"].map((id) => pill(id)?.textContent)).toEqual([
+    "A · SL 1950.00",
+    "B · SL 1950.00",
+  ]);
+});
+
 test("a press on a pill ends typing, so that Ctrl+Z and the arrow keys no longer change the lots in the ticket", async () => {
   await show();
   render(<input aria-label="Lots" />);

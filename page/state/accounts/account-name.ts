@@ -43,16 +43,17 @@ export function useAccountName(): (account: NamedAccount) => string {
 
 /**
  * Returns a function that returns an account's short name: without the broker, unless two accounts would then have the
- * same name.
+ * same name. If they have the same broker, too, the short name is the id, because the end of a long name is cut off.
  */
 export function useShortAccountName(): (account: NamedAccount) => string {
   const names = useBrokerNames();
   const accounts = useConnections();
-  const nameOf = useAccountName();
-  const short = ({ broker, ...account }: NamedAccount) => accountName(account, names) || broker || account.id;
+  const full = (account: NamedAccount) => accountName(account, names);
+  const short = ({ broker, ...account }: NamedAccount) => full(account) || broker || account.id;
   return (account) => {
-    const name = short(account);
-    return accounts.some((other) => other.id !== account.id && short(other) === name) ? nameOf(account) : name;
+    const isUnique = (name: typeof full) =>
+      !accounts.some((other) => other.id !== account.id && name(other) === name(account));
+    return [short, full].find(isUnique)?.(account) ?? account.id;
   };
 }
 

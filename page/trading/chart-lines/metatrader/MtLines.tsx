@@ -38,7 +38,7 @@ export function MtLines(chart: ChartOverlayProps) {
 
   const mayMove = ({ connectionId }: ChartMtPosition) =>
     isConnectionVisible(hiddenConnectionsForGroup(ChartPositionsFilterStore.getState(), group), connectionId);
-  const ownerOf = useLineOwner();
+  const ownerOf = useLineOwner(chart);
   const actions: MtPositionActions = {
     onDrag: (position, level, price) => {
       if (mayMove(position)) drag.preview(() => positions.handlePositionDrag(position, level, price));

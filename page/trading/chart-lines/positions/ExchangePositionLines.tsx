@@ -84,7 +84,7 @@ export function ExchangePositionLines(chart: ChartOverlayProps) {
   };
   const input = { pair: pair ?? "", positions, mark, lastClose, digits, fields, place, preview, t, onClose: close };
   const { lines, chips } = positionLines(input);
-  const owner = useLineOwner()(accountOf(exchangeId ?? ""));
+  const owner = useLineOwner(chart)(accountOf(exchangeId ?? ""));
   const owned = (list: readonly PriceLine[] = []) => list.map((line) => ({ ...line, ...owner }));
   const cryptoEntries = owned(lines.cryptoEntries);
   const trancheEntries = owned(view.linien ? trancheLines(tranches, closeTranche) : []);

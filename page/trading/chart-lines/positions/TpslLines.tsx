@@ -51,7 +51,7 @@ export function TpslLines({ chart, positions, plans, isOld }: Props) {
     const position = plan && matchPositionForPlan(plan, positions);
     return position && { ...plan, holdSide: position.holdSide };
   };
-  const owner = useLineOwner()(accountOf(exchange));
+  const owner = useLineOwner(chart)(accountOf(exchange));
   const lines = tpslLines({
     positions,
     plans,
