@@ -49,6 +49,20 @@ test("the bridge is shown as active, and an exchange as connected, only while th
   await vi.waitFor(() => screen.getByText(t("status.verbindung.nicht_verbunden")));
 });
 
+test("the list of all connections names the currency of each balance", async () => {
+  const account = (id: string, currency: string) => ({ id, platform: "mt5", currency, account: { balance: 25_000 } });
+  const connections = [account("1", "USD"), account("2", "EUR")];
+  installHost({
+    api: serverOf({
+      "/api/bridge/data": () => ({ connected: true, connections }),
+      "/api/crypto/exchanges": () => ({ exchanges: [], all: [] }),
+      "/api/crypto/connections": () => ({ connections: [] }),
+    }),
+  });
+  render(<ConnectDialog open onClose={() => {}} view="manage" />);
+  for (const currency of ["USD", "EUR"]) await vi.waitFor(() => screen.getByText(`25'000.00 ${currency}`));
+});
+
 /** Searches for MetaTrader terminals and links the one that is found. Returns a function that presses a button. */
 async function linkTerminal(bridge: object) {
   const ends = () => () => {};

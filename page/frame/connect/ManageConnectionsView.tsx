@@ -1,5 +1,6 @@
 import { refusalOf } from "../../../src/page-api/refusal";
 import { useAccountName } from "../../state/accounts/account-name";
+import { textOrNull } from "../../state/numbers";
 import type { ApiError } from "../../state/server/api-client";
 import { type BridgeDataConnection, bridgeApi, connectionsOf, idOfBridgeData } from "../../state/server/bridge-routes";
 import { useAnswer } from "../../state/use-answer";
@@ -123,12 +124,13 @@ export function AccountName({ entry }: { entry: BridgeDataConnection }) {
   );
 }
 
-function Figures({ entry: { account } }: { entry: BridgeDataConnection }) {
+function Figures({ entry }: { entry: BridgeDataConnection }) {
+  const { account } = entry;
   if (typeof account?.balance !== "number") return null;
   const { balance, equity, profit } = account;
   return (
     <div className={styles.figures}>
-      {formatMoney(balance)}
+      {[formatMoney(balance), textOrNull(account.currency ?? entry.currency)].filter(Boolean).join(" ")}
       {typeof equity === "number" && <div className={styles.note}>Equity: {formatMoney(equity)}</div>}
       {typeof profit === "number" && <div className={gainClass(profit >= 0)}>{formatProfit(profit)}</div>}
     </div>
