@@ -734,3 +734,31 @@ test("the chart says that there are no positions only if the exchange has said s
   act(() => record.setState({ positions: [] }));
   screen.getByText(t("chartOrder.keinePosition"));
 });
+
+test("the liquidation prices stay below the account's name, wherever the chart's width puts it", async () => {
+  const reports = new Map<Element, () => void>();
+  class Observer extends ResizeObserver {
+    constructor(private readonly _report: () => void) {
+      super(_report);
+    }
+    override observe(element: Element) {
+      reports.set(element, this._report);
+    }
+  }
+  vi.stubGlobal("ResizeObserver", Observer);
+  const width = vi.spyOn(HTMLElement.prototype, "offsetWidth", "get");
+  vi.spyOn(HTMLElement.prototype, "offsetHeight", "get").mockReturnValue(20);
+  vi.spyOn(HTMLElement.prototype, "offsetTop", "get").mockImplementation(function (this: HTMLElement) {
+    return this.matches("small") && !this.parentElement?.querySelector("input") ? 30 : 0;
+  });
+  await show();
+  const bar = screen.getByRole("button", { name: "Kaufen" }).parentElement?.parentElement as HTMLElement;
+  const roomAt = (px: number) => {
+    width.mockReturnValue(px);
+    act(() => reports.get(bar.parentElement as HTMLElement)?.());
+    // The corner keeps its height, because the value of a typed amount is always below the buttons.
+    act(() => reports.get(bar)?.());
+    return document.body.style.getPropertyValue("--top-buttons");
+  };
+  expect([800, 400].map(roomAt)).toEqual(["20px", "50px"]);
+});

@@ -177,6 +177,8 @@ function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
         setWidth(Math.floor(corner.offsetWidth / Number.parseFloat(getComputedStyle(corner).fontSize)));
       });
       size.observe(corner);
+      // Also the first row: the account's name can move below it without changing the size of the whole corner.
+      if (corner.firstElementChild) size.observe(corner.firstElementChild);
       return () => {
         size.disconnect();
         area.style.removeProperty("--top-room");
