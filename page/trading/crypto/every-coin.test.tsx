@@ -317,6 +317,38 @@ test.each([
   screen.getByRole("heading", { name: `${t("cryptoTrade.holdings.title")} ${shown} BTC` });
 });
 
+test.each([
+  ["lacks coins that were moved to a wallet", 0.5, 0.5, "Mein Bestand 0.5 BTC", "G/V offen+2'706.20 USDT"],
+  ["isn't shown as 0 while the account doesn't list the first purchase yet", 0, 0, undefined, ""],
+  ["contains coins that an open order reserves, even without a price", 0, 1, "Mein Bestand 1 BTC", "G/V offen—"],
+])("the holding %s", async (_, free, total, shown, result) => {
+  const price = 95_412.4;
+  if (result.endsWith("—")) vi.stubGlobal("fetch", async () => Response.json({}, { status: 400 }));
+  const assets = [{ coin: "BTC", available: free, valueUsdt: total * price }];
+  answers = {
+    positions: { ok: true, exchange: "kraken", futures: { positions: [] }, spot: { assets } },
+    holdings: { fills: [{ side: "buy", price: 90_000, baseAmount: 1 }], fillsSupported: true },
+  };
+  await open(["BTC", price, 1, 6]);
+  expect(screen.queryByRole("heading", { name: /^Mein Bestand/ })?.textContent).toBe(shown);
+  expect(document.body.textContent).toContain(result);
+});
+
+test("after all coins were sold, the result is shown, even if a rest worth less than a cent is left", async () => {
+  const assets = [{ coin: "ETH", available: 0.00000157, valueUsdt: 0.01 }];
+  const fills = [
+    { side: "buy", price: 5203, baseAmount: 0.03839157 },
+    { side: "sell", price: 5193, baseAmount: 0.03839 },
+  ];
+  answers = {
+    positions: { ok: true, exchange: "kraken", futures: { positions: [] }, spot: { assets } },
+    holdings: { fills, fillsSupported: true },
+  };
+  await open(["ETH", 5200, 2, 5]);
+  screen.getByRole("heading", { name: `${t("cryptoTrade.holdings.title")} 0.00000157 ETH` });
+  expect(document.body.textContent).toContain(`${t("cryptoTrade.holdings.realized")}−0.38 USDT`);
+});
+
 test.each(["told", "unlisted"] as const)(
   "while trading is suspended (%s), positions are closed at the market price, not by a maker run",
   async (how) => {

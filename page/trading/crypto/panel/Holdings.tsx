@@ -1,3 +1,4 @@
+import { isNearer } from "../../../state/numbers";
 import { useT } from "../../../texts";
 import { formatChange, formatMoney, formatPrice, formatProfit } from "../../../ui";
 import { plainNumber } from "../../../ui/decimal";
@@ -10,6 +11,8 @@ import { Figures } from "./Figures";
 import { type CryptoSource, useTicket } from "./order-desk";
 import { useHoldings } from "./use-pair-data";
 
+const CENT = 0.01;
+
 /** Shows how much of the coin the user holds, and the average price at which the user bought it. */
 export function Holdings({ source }: { source: CryptoSource }) {
   const t = useT();
@@ -18,20 +21,23 @@ export function Holdings({ source }: { source: CryptoSource }) {
   const holding = answer && spotPositionWithPrice(answer.fills, mid ?? 0);
   const assets = positions?.spot?.assets;
   if (!assets || !holding || !(holding.position > 0)) return null;
-  const { avgEntry, unrealizedPnl, unrealizedPct, realizedPnl } = holding;
+  const { avgEntry, unrealizedPct, realizedPnl } = holding;
   const asset = assets.find(({ coin }) => coin === baseCoinOf(source));
   const available = asset?.available ?? 0;
-  const total = mid ? (asset?.valueUsdt ?? 0) / mid : 0;
-  // `available` lacks the coins that are reserved by open orders, but `valueUsdt` includes them. The two numbers also
-  // differ slightly because the price changes, so ignore a small difference.
-  const hasReserved = total > available * 1.01;
+  // `available` lacks the coins that are reserved by open orders, but `valueUsdt` includes them. While no price is known,
+  // assume that the fills add up to all coins.
+  const total = mid ? (asset?.valueUsdt ?? 0) / mid : holding.position;
+  // The two numbers also differ slightly because the price changes and the value is rounded to cents.
+  const hasReserved = total > available * 1.01 + (mid ? CENT / mid : 0);
   const held = hasReserved ? total : available;
   const isExplained = explains(holding, held);
-  const owned = isExplained ? holding.position : held;
-  // Not every exchange reports its fees, so the fills can add up to slightly more coins than the user has left.
-  const position = hasReserved || !explains({ position: available }, owned) ? owned : Math.min(available, owned);
+  // Prefer `available` to the sum of the fills, because not every exchange reports its fees. But while open orders reserve
+  // coins, that sum is more exact than a number that depends on the price.
+  const position = hasReserved && isNearer(holding.position, total, total * 0.05) ? holding.position : held;
+  // Right after the first purchase, the account's list can still lack the coin.
+  if (position === 0) return null;
   const isPriced = mid !== null;
-  const result = isPriced && isExplained ? unrealizedPnl : null;
+  const result = isPriced && isExplained ? (mid - avgEntry) * position : null;
   const price = (value: number | null) => formatPrice(value, Math.max(2, pairDigits(rule, value ?? 0)));
   return (
     <div className={styles.box}>
