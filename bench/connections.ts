@@ -32,7 +32,7 @@ function judge(data: ReturnType<typeof bridgeData>): void {
   const outcome = bridgeDataConnections(data);
   const server = outcome.art === "erfolg" ? outcome.connections : [];
   const local = server.slice(0, ACCOUNTS / 2).map((connection) => ({ ...connection, local: true }));
-  const merged = mergeConnectionLists(local, server, new Set(server.map(({ id }) => id)));
+  const merged = mergeConnectionLists(local, server);
   const snapshot = { data, updatedAt: Date.now(), errorStreak: 0 };
   for (let badge = 0; badge < BADGES; badge++) {
     const connection = merged[badge % merged.length];

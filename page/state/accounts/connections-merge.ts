@@ -26,7 +26,7 @@ export interface RememberedConnection {
 export function mergeConnectionLists(
   local: readonly Connection[],
   server: readonly Connection[],
-  reached: ReadonlySet<string>,
+  reached: ReadonlySet<string> = new Set(),
 ): Connection[] {
   const onServer = new Set(server.map(({ id }) => id));
   const merged: Connection[] = [];
