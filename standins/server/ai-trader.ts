@@ -88,11 +88,7 @@ export function aiTraderStatus(market: PriceProcess, now: number) {
   });
   const profit = positions.reduce(
     (sum, { symbol, richtung, menge, entryPreis }) =>
-      sum +
-      (last(symbol) - entryPreis) *
-        menge *
-        (market.listing(symbol)?.contractSize ?? 1) *
-        (richtung === "long" ? 1 : -1),
+      sum + (last(symbol) - entryPreis) * menge * (richtung === "long" ? 1 : -1),
     0,
   );
   return {

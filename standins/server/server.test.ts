@@ -173,6 +173,20 @@ it("an exchange can be linked and shows its account at the market's prices", asy
   expect(connections.map(({ exchange }: { exchange: string }) => exchange)).toEqual(["bitget"]);
 });
 
+it("the AI trader's account grows by exactly what its positions gain", async () => {
+  const status = async () => {
+    const { equity, kurse, positionen } = (await api("/api/ki/terminal-stand")).json;
+    let profit = 0;
+    for (const { symbol, richtung, menge, entryPreis } of positionen)
+      profit += (kurse[symbol].kurs - entryPreis) * menge * (richtung === "long" ? 1 : -1);
+    return { equity, profit };
+  };
+  const before = await status();
+  world.market.move("XAUUSD", 50);
+  const after = await status();
+  expect(after.equity - before.equity).toBeCloseTo(after.profit - before.profit, 1);
+});
+
 it("a stream of positions reports only the events of its exchange", async () => {
   const { crypto, requests } = world.server;
   const path = "/api/crypto/trade/positions/stream";
