@@ -57,20 +57,24 @@ async function press(count = 1): Promise<void> {
   await terminal.page.mouse.up({ clickCount: count });
 }
 /**
- * Changes the scene, moves the pointer to this height, and presses there, all within a few ms. With real events, a busy
- * computer could take longer than the user's reaction time.
+ * Changes the scene, moves the pointer to this height, and presses there. The events say that this took `after` ms. With
+ * real events, a busy computer could take longer than the user's reaction time.
  */
-const layAndPress = (scene: Scene, y: number) =>
+const layAndPress = (scene: Scene, y: number, after = 0) =>
   stage(
-    (stage, next: { scene: Scene; clientX: number; clientY: number }) => {
-      const { scene, ...place } = next;
+    async (stage, next: { scene: Scene; after: number; clientX: number; clientY: number }) => {
+      const { scene, after, ...place } = next;
+      const timeStamp = performance.now() + after;
       stage.lay(scene);
+      // Let the page notice the change before the press.
+      if (after > 0) await new Promise((done) => setTimeout(done, 150));
       for (const type of ["pointermove", "pointerdown", "click"]) {
         const how = { bubbles: true, cancelable: true, pointerType: "mouse", pointerId: 1, ...place };
-        document.elementFromPoint(place.clientX, place.clientY)?.dispatchEvent(new PointerEvent(type, how));
+        const event = Object.defineProperty(new PointerEvent(type, how), "timeStamp", { value: timeStamp });
+        document.elementFromPoint(place.clientX, place.clientY)?.dispatchEvent(event);
       }
     },
-    { scene, clientX: X, clientY: y + 15 },
+    { scene, after, clientX: X, clientY: y + 15 },
   );
 /** Presses eight more times after a first press, `seconds` apart. */
 async function pressQuickly(seconds = 0.2): Promise<void> {
@@ -336,6 +340,32 @@ const PLAYS: readonly Play[] = [
     isTold: true,
   },
   {
+    name: "who closes two rows, one after the other, doesn't close the row that has moved up to the second one's place",
+    play: async () => {
+      await twoRows();
+      await press();
+      await wait(100);
+      await layAndPress({ "Close 2": 100, "Close 3": 140 }, 140, 500);
+    },
+    pressed: ["Close 1"],
+    isTold: true,
+  },
+  {
+    name: "who closes three rows, one after the other, can close the third one where the second one was",
+    play: async () => {
+      await twoRows();
+      await press();
+      await terminal.page.mouse.move(X + 10, 150);
+      await press();
+      await terminal.page.locator("#stage button:text('Close 2')").evaluate((button) => {
+        (button as HTMLButtonElement).disabled = true;
+      });
+      await wait(100);
+      await layAndPress({ "Close 2": 100, "Close 3": 140 }, 140, 500);
+    },
+    pressed: ["Close 1", "Close 2", "Close 3"],
+  },
+  {
     name: "a row that moves while the pointer is on its way refuses the press even if a button is hidden behind it",
     play: async () => {
       await lay({ Buy: 140, "Close 1": 100, "Close 2": 140, "Close 3": 180 });
@@ -430,6 +460,23 @@ const PLAYS: readonly Play[] = [
       await press();
     },
     pressed: ["read 2"],
+  },
+  {
+    name: "a row to which the user has dragged the scroll bar takes the first press",
+    play: async () => {
+      const { mouse } = terminal.page;
+      await lay(Object.fromEntries(Array.from({ length: 100 }, (_, row) => [`Close ${row}`, row * 30])));
+      const [right, bottom] = await terminal.page.evaluate(() => [innerWidth, innerHeight] as const);
+      await wait(1000);
+      await mouse.move(right - 5, 20);
+      await mouse.down();
+      await mouse.move(right - 5, bottom, { steps: 5 });
+      await mouse.up();
+      await wait(400);
+      await put(bottom - 30);
+      await press();
+    },
+    pressed: ["Close 99"],
   },
   {
     name: "a button that the user has scrolled under the pointer takes the first press",

@@ -17,5 +17,5 @@ it("a press that a busy page handles late is compared with the button that was t
   former.getBoundingClientRect = () => new DOMRect(0, 100, 100, 100);
   const button = addButton();
   vi.advanceTimersByTime(250);
-  expect(places.replacedBy(button, 50, 50, performance.now() - 50)).toBe(former);
+  expect(places.replacedBy(button, 50, 50, performance.now() - 350)).toBe(former);
 });

@@ -33,13 +33,13 @@ export class MoneyPlaces {
   }
 
   /**
-   * Returns the button that was at this point shortly before `time`, and whose place `button` has taken since. Returns
+   * Returns the button that was at this point at the time `since`, and whose place `button` has taken afterwards. Returns
    * null if there is none.
    */
-  replacedBy(button: Element, x: number, y: number, time: number): Element | null {
+  replacedBy(button: Element, x: number, y: number, since: number): Element | null {
     const isAt = ({ left, right, top, bottom }: Box) => left <= x && x < right && top <= y && y < bottom;
     // A busy page handles a press late, and may have deleted the right record meanwhile. Then use the oldest one.
-    const then = this._looks.findLast(({ at }) => at <= time - this._pastMs) ?? this._looks[0];
+    const then = this._looks.findLast(({ at }) => at <= since) ?? this._looks[0];
     const there = [...(then?.places ?? [])].filter(([, box]) => isAt(box)).map(([each]) => each);
     if (there.some((each) => each.contains(button))) return null;
     // Ignore a button that is still at this point: `button` only covers it, for example in a window above.

@@ -10,6 +10,9 @@ import { sayAt } from "./tooltip-layer";
  */
 const NOTICED_MS = 600;
 
+/** A user who closes one row after the other can need this time in ms to notice that the rows have moved up. */
+const NEXT_ROW_MS = 1000;
+
 interface Click {
   /** The button that was hit, or else the dialog or page around that point. */
   hit: Element | null;
@@ -28,6 +31,9 @@ interface Click {
  * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
  *   a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
+ * - If another button that can cost money was in the same place a second ago, and has only moved, the press is refused,
+ *   even if the pointer has just come there. So whoever closes one row after the other doesn't close the wrong one. If the
+ *   other button is disabled by now, its row is already being closed, so the user can't have meant it.
  * - If the first click of a double click opens a text field, the second click is dropped, wherever it lands.
  * - If another window covers a part of a button that can cost money, the first press only brings the button's window to
  *   the front. The user couldn't read the whole button, and may have pressed only to see this window.
@@ -41,7 +47,7 @@ interface Click {
  * second order, or an order that the user has decided against by moving away before releasing the mouse button.
  */
 export function guardPresses(why: (wasCovered: boolean) => string): void {
-  const places = new MoneyPlaces(REACTION_MS);
+  const places = new MoneyPlaces(NEXT_ROW_MS);
   const aim = new PointerAim(places);
   /** The id of the pointer whose press was refused. The click that follows is dropped, too. */
   let refusedPointer: number | null = null;
@@ -59,7 +65,11 @@ export function guardPresses(why: (wasCovered: boolean) => string): void {
   const isMeant = ({ pointerType, clientX, clientY, timeStamp: time }: PointerEvent, button: Element) => {
     const isAimedAt = pointerType !== "mouse" || isSame(aim.meant, button);
     if (!isMoney(button)) return isAimedAt || aim.meant === null || time - aim.cameAt >= REACTION_MS;
-    const replaced = places.replacedBy(button, clientX, clientY, time);
+    const before = (ms: number) => places.replacedBy(button, clientX, clientY, time - ms);
+    const moved = before(NEXT_ROW_MS);
+    // Ignore the labels in charts, because they move with the price.
+    if (moved instanceof HTMLButtonElement && moved.isConnected && !moved.disabled) return false;
+    const replaced = before(REACTION_MS);
     return isAimedAt && time >= aim.readAt && (replaced === null || isSame(replaced, button));
   };
 
@@ -158,6 +168,8 @@ export function guardPresses(why: (wasCovered: boolean) => string): void {
   listen("mousedown", mouseDown);
   listen("mouseup dblclick", (event) => refusedPointer !== null && drop(event));
   listen("click", click);
+  // When the user has dragged a scroll bar, this is the only event that says so. There is no `pointermove` or `click`.
+  listen("pointerup", ({ target }) => !buttonAt(target) && aim.userMovesPage());
   listen("keydown", key);
   listen("wheel", () => aim.userMovesPage());
   listen("scroll", () => aim.pageScrolls());
