@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { KNOWS_TERMINAL } from "../scripts/shell.mjs";
 import { type Terminal as MetaTrader, TERMINALS } from "../standins/bridge/terminals";
@@ -98,13 +99,7 @@ test.each([
     const storage = { ...KNOWS_TERMINAL, "brantel-trade-wahl-v1": { ...answers } };
     const { page } = await launch({ storage });
     const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
-    const choose = async (account: string) => {
-      await page
-        .getByRole("contentinfo")
-        .getByRole("button", { name: /MT5|CRYPTO/ })
-        .click();
-      await page.getByRole("menu").getByText(account).click();
-    };
+    const choose = (account: string) => chooseInStatusBar(page, account);
     await choose("Bitget");
     await page.getByRole("tab", { name: "Chart — BTCUSD" }).waitFor();
     await ticket.getByRole("heading", { name: shown }).waitFor();
@@ -113,6 +108,26 @@ test.each([
     await ticket.getByRole("heading", { name: "Nordwind Markets" }).waitFor();
   },
 );
+
+test("the ticket follows the account that is chosen in the status bar, even if the symbol had another one", async () => {
+  const { page } = await launch({ connected: 3, storage: KNOWS_TERMINAL });
+  const ticket = page.getByRole("tabpanel", { name: "Trade-Panel" });
+  await page.getByRole("tabpanel", { name: "Watchlist" }).getByText("EURUSD").click();
+  await ticket.getByRole("heading", { name: "Nordwind Markets" }).waitFor();
+  // Hafenkontor's name for EURUSD is EURUSD.m.
+  for (const account of ["Bergstein Invest", "Hafenkontor", "Nordwind Markets", "Hafenkontor"]) {
+    await chooseInStatusBar(page, account);
+    await ticket.getByRole("heading", { name: account }).waitFor();
+  }
+});
+
+async function chooseInStatusBar(page: Page, account: string): Promise<void> {
+  await page
+    .getByRole("contentinfo")
+    .getByRole("button", { name: /MT\d|CRYPTO/ })
+    .click();
+  await page.getByRole("menu").getByText(account).click();
+}
 
 test("two long account names that differ at the end can be told apart, also in a small window", async () => {
   const [first] = TERMINALS as [MetaTrader];

@@ -1,7 +1,11 @@
 import { ChevronDown } from "lucide-react";
+import { BrokerSymbolListsStore } from "../../feeds/chart-data/broker-symbol-lists-store";
+import { brokerSymbolStatus } from "../../feeds/chart-data/broker-symbols";
 import { useAccountName } from "../../state/accounts/account-name";
 import { BrokerStore, useActiveBroker, useConnections } from "../../state/accounts/broker-store";
+import { bindingForConnection } from "../../state/accounts/connection-rules";
 import type { Connection } from "../../state/types";
+import { useLinkedSymbol } from "../../state/workspace/panel-links";
 import { type Lookup, useT } from "../../texts";
 import { Cut, CutName, classes, Dot, Menu } from "../../ui";
 import styles from "./StatusBar.module.css";
@@ -13,6 +17,17 @@ export function BrokerSwitcher() {
   const nameOf = useAccountName();
   const connections = useConnections();
   const active = useActiveBroker();
+  const { symbol, setSymbol } = useLinkedSymbol("trade", "XAUUSD");
+  const choose = (connection: Connection) => {
+    const { symbolsByConnection, setActiveBroker } = BrokerStore.getState();
+    const { lists } = BrokerSymbolListsStore.getState();
+    // The account's own name for the order ticket's symbol, such as XAUUSD.m.
+    const { brokerSymbol } = brokerSymbolStatus(connection, symbol, lists, symbolsByConnection);
+    // Also trade the ticket's symbol on this account. Otherwise, the ticket would keep the account that was chosen for
+    // the symbol before, even by a click in the watchlist, and the next order would go there.
+    if (brokerSymbol !== null) setSymbol(brokerSymbol, bindingForConnection(connection));
+    setActiveBroker(connection);
+  };
   if (connections.length === 0) return null;
 
   const name = active ? `${nameOf(active)} ${active.platform.toUpperCase()}` : t("status.noBroker");
@@ -48,7 +63,7 @@ export function BrokerSwitcher() {
           </span>
         ),
         checked: connection.id === active?.id,
-        onSelect: () => BrokerStore.getState().setActiveBroker(connection),
+        onSelect: () => choose(connection),
       }))}
     />
   );
