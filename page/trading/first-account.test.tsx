@@ -169,6 +169,24 @@ test("if the user chooses an account that the ticket doesn't follow, a message o
   expect([active(), messages()]).toEqual(["far", []]);
 });
 
+test("the message offers no other account while a chart marked 'trade here' decides on the account", async () => {
+  await arrive(local("a"), local("b"));
+  const { setTradeHere, setViewSourceOverride, clearPanel } = TradeSourceStore.getState();
+  act(() => {
+    setTradeHere("chart-main", true);
+    setViewSourceOverride("chart-main", "a");
+  });
+  await pass(100);
+  const { connections: listed, setActiveBroker } = BrokerStore.getState();
+  act(() => setActiveBroker(listed.find(({ id }) => id === "b") ?? null));
+  await pass(100);
+  expect(active()).toBe("a");
+  expect(toast.list().map(({ text, action }) => [text, action])).toEqual([
+    ["XAUUSD wird auf Local a gehandelt.", undefined],
+  ]);
+  clearPanel("chart-main");
+});
+
 test("the message also appears if the chosen account opens another symbol that the user trades on a third account", async () => {
   await arrive(local("a"), local("b"), local("c"));
   const { connections: listed, setActiveBroker, setBinding } = BrokerStore.getState();
