@@ -1,11 +1,10 @@
 import { chartInUse, showInGroup } from "../chart/open-charts";
 import { BrokerStore } from "../state/accounts/broker-store";
 import { bindingForConnection } from "../state/accounts/connection-rules";
-import { readTradeChoices } from "../state/trade-choices";
 import { bindingOf } from "../state/trade-route/symbol-route";
 import type { LinkGroup, SymbolBinding } from "../state/types";
 import { sendEvent } from "../state/window-events";
-import { chooseAccount, placeOf, showInLinkGroup } from "../state/workspace/panel-links";
+import { chooseAccount, isAnsweredOtherwise, placeOf, showInLinkGroup } from "../state/workspace/panel-links";
 import type { WatchRow } from "./watch-rows";
 
 /** Shows the row's symbol in all panels of a link group, and chooses the account for it. */
@@ -45,8 +44,3 @@ function tradedAt(place: string, { symbol, account }: WatchRow): [name: string, 
   if (account.name !== symbol) chooseAccount(place, symbol, chosen);
   return [account.name, chosen];
 }
-
-const isAnsweredOtherwise = (place: string, symbol: string, connectionId: string): boolean =>
-  Object.entries(readTradeChoices()).some(
-    ([panelId, { [symbol]: answer = connectionId }]) => placeOf(panelId) === place && answer !== connectionId,
-  );

@@ -5,6 +5,7 @@ import { forgetConnection, resetConnectionMemory } from "../accounts/connections
 import { placeholderSymbol } from "../accounts/symbols/read-symbols";
 import { BROKER_CHOICES_KEY, choicesWithCopyOf, readBrokerChoice } from "../broker-choice";
 import { installHost, pushChannel, serverOf } from "../test-host";
+import { loadTradeChoices, saveTradeChoice } from "../trade-choices";
 import { bindingOf } from "../trade-route/symbol-route";
 import type { Connection } from "../types";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
@@ -146,6 +147,18 @@ test("a newly chosen broker changes the link groups to its own symbol names, not
   const calls = bridge.symbols.mock.calls.length;
   await vi.advanceTimersByTimeAsync(60_000);
   expect(bridge.symbols).toHaveBeenCalledTimes(calls);
+});
+
+test("a newly chosen broker doesn't replace the account that the user chose in an order ticket of another group", async () => {
+  installBridge({ a: ["EURUSD"], b: ["EURUSD"] });
+  setGroupSymbol("red", "EURUSD");
+  SymbolGroupStore.getState().setPanelGroup("trade-2", "red");
+  const stop = startBrokerContext();
+  await settle();
+  saveTradeChoice("trade-2", "EURUSD", "a");
+  BrokerStore.getState().setActiveBroker(BrokerStore.getState().connections[1] ?? null);
+  expect(loadTradeChoices("trade-2")).toEqual({ EURUSD: "a" });
+  stop();
 });
 
 test("a symbol list that doesn't arrive is reported as missing after a while, and requested until it arrives", async () => {

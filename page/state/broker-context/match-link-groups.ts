@@ -6,7 +6,7 @@ import { readTexts, writeText } from "../storage/local-storage";
 import { bindingOf } from "../trade-route/symbol-route";
 import { isTradeableOn } from "../trade-route/tradability";
 import type { Connection } from "../types";
-import { chooseAccount, showInLinkGroup } from "../workspace/panel-links";
+import { chooseAccount, isAnsweredOtherwise, showInLinkGroup } from "../workspace/panel-links";
 import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
@@ -22,7 +22,8 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
     const current = SymbolGroupStore.getState().groupSymbols[group];
     if (!current) continue;
     if (symbolNameSet.has(current.toUpperCase())) {
-      if (!bindingOf(current, { ...BrokerStore.getState(), place: group })) chooseAccount(group, current, binding);
+      const isChosen = bindingOf(current, { ...BrokerStore.getState(), place: group }) !== undefined;
+      if (!isChosen && !isAnsweredOtherwise(group, current, active.id)) chooseAccount(group, current, binding);
       continue;
     }
     const listed = sameMarketIn(symbols, current);

@@ -1,7 +1,7 @@
 import { useCallback, useState } from "react";
 import { BrokerStore } from "../accounts/broker-store";
 import { bindingKey } from "../accounts/connection-rules";
-import { forgetAnswers } from "../trade-choices";
+import { forgetAnswers, readTradeChoices } from "../trade-choices";
 import type { ColourGroup, LinkGroup, SymbolBinding } from "../types";
 import { SymbolGroupStore } from "./symbol-groups-store";
 
@@ -66,6 +66,12 @@ export function chooseAccount(place: string, symbol: string, account: ChosenAcco
     forgetAnswers((panelId, name) => name === symbol && placeOf(panelId) === place);
   } else if (account === null) for (const key of [bindingKey(place, symbol), symbol]) clearBinding(key);
 }
+
+/** Returns true if an order ticket has asked the user for the symbol's account, and the answer was another account. */
+export const isAnsweredOtherwise = (place: string, symbol: string, connectionId: string): boolean =>
+  Object.entries(readTradeChoices()).some(
+    ([panelId, { [symbol]: answer = connectionId }]) => placeOf(panelId) === place && answer !== connectionId,
+  );
 
 interface LinkedTimeframe {
   timeframe: string;
