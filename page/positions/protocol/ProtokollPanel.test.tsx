@@ -9,5 +9,5 @@ test("an empty log says since when it is empty, not that nothing has ever happen
   render(<ProtokollPanel />);
   fireEvent.click(screen.getByRole("button", { name: t("protokoll.leeren") }));
   expect(ProtokollStore.getState().eintraege).toEqual([]);
-  screen.getByText(/^Seit dem Start des Terminals oder dem letzten Leeren/);
+  screen.getByText(/^Seit dem letzten Start, Neuladen oder Leeren/);
 });
