@@ -479,6 +479,27 @@ const PLAYS: readonly Play[] = [
     pressed: ["Close 99"],
   },
   {
+    name: "a row to which a finger has scrolled takes the first touch",
+    play: async () => {
+      await lay(Object.fromEntries(Array.from({ length: 100 }, (_, row) => [`Close ${row}`, row * 30])));
+      const session = await terminal.page.context().newCDPSession(terminal.page);
+      const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
+        session.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: X, y }] });
+      await wait(1000);
+      await touch("touchStart", 500);
+      for (let y = 480; y >= 300; y -= 20) await touch("touchMove", y);
+      await touch("touchEnd");
+      await wait(400);
+      const touchPoints = [{ x: X, y: 315 }];
+      await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+      await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+      await expect.poll(() => stage((stage) => stage.pressed.length)).toBe(1);
+      // Which row it is depends on how far the browser has scrolled.
+      await stage((stage) => stage.pressed.fill("any row"));
+    },
+    pressed: ["any row"],
+  },
+  {
     name: "a button that the user has scrolled under the pointer takes the first press",
     play: async () => {
       await lay({ "Close 1": 100, "Close 2": 200, "Close 3": 3000 });

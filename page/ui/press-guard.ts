@@ -170,6 +170,8 @@ export function guardPresses(why: (wasCovered: boolean) => string): void {
   listen("click", click);
   // When the user has dragged a scroll bar, this is the only event that says so. There is no `pointermove` or `click`.
   listen("pointerup", ({ target }) => !buttonAt(target) && aim.userMovesPage());
+  // When the user has scrolled with a finger, there is no `wheel` event. `touchend` can't be cancelled then.
+  listen("touchend", ({ cancelable }) => !cancelable && aim.userMovesPage());
   listen("keydown", key);
   listen("wheel", () => aim.userMovesPage());
   listen("scroll", () => aim.pageScrolls());
