@@ -7,6 +7,7 @@ import { placeholderSymbol } from "../state/accounts/symbols/read-symbols";
 import { startBrokerContext } from "../state/broker-context/broker-context";
 import { SettingsStore } from "../state/settings-store";
 import { installHost, pushChannel, serverOf } from "../state/test-host";
+import { saveTradeChoice } from "../state/trade-choices";
 import { forgetPanel } from "../state/trade-route/forget-panel";
 import { TradeSourceStore } from "../state/trade-route/trade-source-store";
 import { showInPanel } from "../state/workspace/panel-links";
@@ -186,6 +187,34 @@ test("the message offers no other account while a chart marked 'trade here' deci
   ]);
   clearPanel("chart-main");
 });
+
+test.each([
+  ["a chart with a chosen account is marked 'trade here'", "trade", "a", "Local a"],
+  ["a chart that follows the ticket's account is marked", "trade", null, "Local b"],
+  ["a chart of another link group is marked", "trade-2", "a", "Local b"],
+])(
+  "after a start, the message offers the account of the last answer if the ticket can change to it: %s",
+  async (...each) => {
+    const [, ticket, source, expected] = each;
+    cleanup();
+    await arrive(local("a"), local("b"));
+    const { setTradeHere, setViewSourceOverride, clearPanel } = TradeSourceStore.getState();
+    setTradeHere("chart-main", true);
+    setViewSourceOverride("chart-main", source);
+    showInPanel(ticket, "XAUUSD", { connectionId: "a", broker: "Local a", platform: "mt5" });
+    saveTradeChoice(ticket, "XAUUSD", "b");
+    render(<TradePanel panelId={ticket} />);
+    await pass(100);
+    const [message] = toast.list();
+    expect(message?.text).toBe("XAUUSD wird auf Local a gehandelt.");
+    act(() => message?.action?.onClick());
+    await pass(100);
+    screen.getByRole("heading", { name: expected });
+    expect(message?.action?.label).toBe(expected === "Local b" ? "XAUUSD auf Local b handeln" : undefined);
+    for (const id of ["chart-main", ticket]) clearPanel(id);
+    forgetPanel(ticket);
+  },
+);
 
 test("the message also appears if the chosen account opens another symbol that the user trades on a third account", async () => {
   await arrive(local("a"), local("b"), local("c"));

@@ -9,7 +9,7 @@ import { loadTradeChoices, saveTradeChoice, TRADE_WAHL_KEY } from "../state/trad
 import { bindingOf, lastChoiceFor } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import {
-  resolveTradeTarget,
+  isAccountOfMark,
   useAwayTradeTarget,
   useGroupTradeTarget,
   useTradeMarks,
@@ -175,8 +175,7 @@ function tellAccountKept(panelId: string, symbol: string, kept: Connection, want
   const { symbolsByConnection } = BrokerStore.getState();
   // At the start of the program, the account's symbols may still be loading. Offer the account then, too.
   const isTradeable = wanted.state === "connected" && isTradeableOn(wanted, symbol, symbolsByConnection) !== "nein";
-  // The account of a chart marked "trade here" stays, whichever account the user chooses for the symbol.
-  const isPossible = isTradeable && resolveTradeTarget().target?.connectionId !== kept.id;
+  const isPossible = isTradeable && !isAccountOfMark(panelId, kept.id);
   const action = {
     label: t("trade.tradeThere", { symbol, account: nameOfAccount(wanted.id, wanted.id) }),
     onClick: () => showInPanel(panelId, symbol, bindingForConnection(wanted)),

@@ -11,6 +11,8 @@ import { TradeSourceStore } from "./trade-source-store";
 
 export interface PanelTradeTarget {
   target: TradeTarget | null;
+  /** The panel whose account `target` is. */
+  panelId?: string;
   /** True if the panel is marked "trade here" but can't trade now. Orders must not go to another account instead. */
   blocked: boolean;
   /**
@@ -42,6 +44,18 @@ function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
   return resolveAll(tradeHerePanels().filter((id) => panelGroups[id] === group && !id.startsWith("trade")));
 }
 
+/**
+ * Returns true if an order ticket has this account because of a chart marked "trade here", so that the user can't choose
+ * another account for the ticket's symbol. Exception: a chart of the ticket's own link group whose account is chosen
+ * automatically follows the user's choice.
+ */
+export function isAccountOfMark(ticketId: string, connectionId: string): boolean {
+  const group = SymbolGroupStore.getState().panelGroups[ticketId] ?? "none";
+  const { target, panelId = "" } = ticketId === "trade" ? resolveTradeTarget() : resolveGroupTradeTarget(group);
+  const isFixed = panelId in TradeSourceStore.getState().viewSourceOverride || placeOf(panelId) !== placeOf(ticketId);
+  return target?.connectionId === connectionId && isFixed;
+}
+
 export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   const { tradeHere, viewSourceOverride } = TradeSourceStore.getState();
   if (!tradeHere[panelId]) return NONE;
@@ -51,7 +65,7 @@ export function resolvePanelTradeTarget(panelId: string): PanelTradeTarget {
   const override = viewSourceOverride[panelId];
   const connectionId = override ? tradeableId(override, symbol) : routedId(panelId, symbol);
   const target = connectionTradeTarget(true, connectionId, connections);
-  if (target) return { target, blocked: false };
+  if (target) return { target, panelId, blocked: false };
   const isAway = !isConnectedEnabled(connections.find(({ id }) => id === override));
   return override && isAway ? { ...BLOCKED, awayId: override } : BLOCKED;
 }
