@@ -149,17 +149,21 @@ test("a newly chosen broker changes the link groups to its own symbol names, not
   expect(bridge.symbols).toHaveBeenCalledTimes(calls);
 });
 
-test("a newly chosen broker doesn't replace the account that the user chose in an order ticket of another group", async () => {
-  installBridge({ a: ["EURUSD"], b: ["EURUSD"] });
-  setGroupSymbol("red", "EURUSD");
-  SymbolGroupStore.getState().setPanelGroup("trade-2", "red");
-  const stop = startBrokerContext();
-  await settle();
-  saveTradeChoice("trade-2", "EURUSD", "a");
-  BrokerStore.getState().setActiveBroker(BrokerStore.getState().connections[1] ?? null);
-  expect(loadTradeChoices("trade-2")).toEqual({ EURUSD: "a" });
-  stop();
-});
+test.each(["EURUSD", "EURUSD.m"])(
+  "a newly chosen broker with %s doesn't replace the account that the user chose in an order ticket of another group",
+  async (name) => {
+    installBridge({ a: ["EURUSD"], b: [name] });
+    setGroupSymbol("red", "EURUSD");
+    SymbolGroupStore.getState().setPanelGroup("trade-2", "red");
+    const stop = startBrokerContext();
+    await settle();
+    saveTradeChoice("trade-2", "EURUSD", "a");
+    BrokerStore.getState().setActiveBroker(BrokerStore.getState().connections[1] ?? null);
+    expect(loadTradeChoices("trade-2")).toEqual({ EURUSD: "a" });
+    expect(SymbolGroupStore.getState().groupSymbols.red).toBe("EURUSD");
+    stop();
+  },
+);
 
 test("a symbol list that doesn't arrive is reported as missing after a while, and requested until it arrives", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});

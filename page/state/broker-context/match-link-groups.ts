@@ -11,7 +11,8 @@ import { SymbolGroupStore } from "../workspace/symbol-groups-store";
 
 /**
  * Changes the symbols of the link groups to this broker's names for them. Call this function only once for each broker,
- * when the user has chosen it for the first time and `symbols` in `BrokerStore` is its list.
+ * when the user has chosen it for the first time and `symbols` in `BrokerStore` is its list. A group keeps its symbol and
+ * account if the user has chosen another account in one of the group's order tickets.
  */
 export function matchLinkGroups(active: Connection, resolved: Set<string>): void {
   resolved.add(active.id);
@@ -21,14 +22,15 @@ export function matchLinkGroups(active: Connection, resolved: Set<string>): void
   for (const group of LINK_GROUPS) {
     const current = SymbolGroupStore.getState().groupSymbols[group];
     if (!current) continue;
+    const isAnswered = isAnsweredOtherwise(group, current, active.id);
     if (symbolNameSet.has(current.toUpperCase())) {
       const isChosen = bindingOf(current, { ...BrokerStore.getState(), place: group }) !== undefined;
-      if (!isChosen && !isAnsweredOtherwise(group, current, active.id)) chooseAccount(group, current, binding);
+      if (!isChosen && !isAnswered) chooseAccount(group, current, binding);
       continue;
     }
     const listed = sameMarketIn(symbols, current);
-    if (listed) showInLinkGroup(group, listed.name, binding);
-    else if (group === "blue") showFirstSymbol(active);
+    if (listed && !isAnswered) showInLinkGroup(group, listed.name, binding);
+    if (!listed && group === "blue") showFirstSymbol(active);
   }
 }
 
