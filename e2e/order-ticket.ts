@@ -51,12 +51,21 @@ export async function drag(terminal: Terminal, label: Locator, dy: number): Prom
 
 /** Drags the label with a finger. */
 export async function swipe(terminal: Terminal, label: Locator, [dx, dy]: [number, number]): Promise<void> {
-  const session = await terminal.page.context().newCDPSession(terminal.page);
   const { x, y } = await placeAtRest(terminal, label);
-  const touch = (type: "touchStart" | "touchMove", share: number) =>
-    session.send("Input.dispatchTouchEvent", { type, touchPoints: [{ x: x + dx * share, y: y + dy * share }] });
-  await touch("touchStart", 0);
-  for (let step = 1; step <= 10; step++) await touch("touchMove", step / 10);
+  await touch(
+    terminal,
+    Array.from({ length: 11 }, (_, step) => ({ x: x + (dx * step) / 10, y: y + (dy * step) / 10 })),
+  );
+}
+
+/** Puts a finger on the window at the first place, moves the finger to each of the others, and lifts the finger. */
+export async function touch({ page }: Terminal, places: readonly { x: number; y: number }[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  for (const [index, place] of places.entries())
+    await session.send("Input.dispatchTouchEvent", {
+      type: index === 0 ? "touchStart" : "touchMove",
+      touchPoints: [place],
+    });
   await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
 }
 

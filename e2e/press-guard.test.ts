@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { launch } from "./harness";
+import { touch } from "./order-ticket";
 import type { Terminal } from "./terminal";
 
 const TOLD = /Hier stand vorher ein anderer Knopf/;
@@ -66,7 +67,7 @@ const layAndPress = (scene: Scene, y: number, after = 0) =>
       const { scene, after, ...place } = next;
       const timeStamp = performance.now() + after;
       stage.lay(scene);
-      // Let the page notice the change before the press.
+      // Wait until the page has recorded the new places of the buttons, which it does every 100 ms.
       if (after > 0) await new Promise((done) => setTimeout(done, 150));
       for (const type of ["pointermove", "pointerdown", "click"]) {
         const how = { bubbles: true, cancelable: true, pointerType: "mouse", pointerId: 1, ...place };
@@ -75,6 +76,12 @@ const layAndPress = (scene: Scene, y: number, after = 0) =>
       }
     },
     { scene, after, clientX: X, clientY: y + 15 },
+  );
+/** Touches the first height with a finger, moves the finger to the others, and lifts the finger. */
+const touchAt = (...heights: number[]) =>
+  touch(
+    terminal,
+    heights.map((y) => ({ x: X, y })),
   );
 /** Presses eight more times after a first press, `seconds` apart. */
 async function pressQuickly(seconds = 0.2): Promise<void> {
@@ -482,17 +489,17 @@ const PLAYS: readonly Play[] = [
     name: "a row to which a finger has scrolled takes the first touch",
     play: async () => {
       await lay(Object.fromEntries(Array.from({ length: 100 }, (_, row) => [`Close ${row}`, row * 30])));
-      const session = await terminal.page.context().newCDPSession(terminal.page);
-      const touch = (type: "touchStart" | "touchMove" | "touchEnd", y?: number) =>
-        session.send("Input.dispatchTouchEvent", { type, touchPoints: y === undefined ? [] : [{ x: X, y }] });
       await wait(1000);
-      await touch("touchStart", 500);
-      for (let y = 480; y >= 300; y -= 20) await touch("touchMove", y);
-      await touch("touchEnd");
-      await wait(400);
-      const touchPoints = [{ x: X, y: 315 }];
-      await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
-      await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+      // The list scrolls on after the finger is lifted. A touch meanwhile would only stop the list.
+      const rests = terminal.page.evaluate(
+        () =>
+          new Promise<void>((done) =>
+            window.addEventListener("scrollend", () => done(), { capture: true, once: true }),
+          ),
+      );
+      await touchAt(500, 460, 420, 380, 340, 300);
+      await rests;
+      await touchAt(315);
       await expect.poll(() => stage((stage) => stage.pressed.length)).toBe(1);
       // Which row it is depends on how far the browser has scrolled.
       await stage((stage) => stage.pressed.fill("any row"));
@@ -515,11 +522,8 @@ const PLAYS: readonly Play[] = [
     play: async () => {
       await twoRows();
       await firstRowGoes();
-      const session = await terminal.page.context().newCDPSession(terminal.page);
-      const touchPoints = [{ x: X, y: 115 }];
       await wait(READ);
-      await session.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
-      await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+      await touchAt(115);
       await expect.poll(() => stage((stage) => stage.pressed.length)).toBe(1);
       await terminal.page.evaluate(() => document.querySelector<HTMLElement>("#stage button")?.click());
     },
