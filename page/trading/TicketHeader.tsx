@@ -4,13 +4,12 @@ import { LinkGroupDot } from "../controls/LinkGroupDot";
 import { NoAccount } from "../controls/NoAccount";
 import { useAccountName } from "../state/accounts/account-name";
 import { BrokerStore } from "../state/accounts/broker-store";
-import { useGroupTradeTarget } from "../state/trade-route/trade-target";
+import { isMainTradePanel, useGroupTradeTarget } from "../state/trade-route/trade-target";
 import type { Connection } from "../state/types";
 import { LINK_GROUP_LABELS, SymbolGroupStore } from "../state/workspace/symbol-groups-store";
 import { useT } from "../texts";
 import { Badge, CutName, classes, Dot, IconButton } from "../ui";
 import styles from "./TicketHeader.module.css";
-import { isMainTradePanel } from "./use-panel-connection";
 
 interface TicketHeaderProps {
   panelId: string;

@@ -9,6 +9,7 @@ import { BrokerStore } from "../state/accounts/broker-store";
 import { useAccountKey } from "../state/accounts/identity";
 import { AuthStore } from "../state/server/auth-store";
 import { useHasSessionEnded } from "../state/server/use-server-status";
+import { isMainTradePanel } from "../state/trade-route/trade-target";
 import type { TradeConnectionEntry } from "../state/trade-route/which-account";
 import { type LinkedSymbol, useLinkedSymbol } from "../state/workspace/panel-links";
 import { notePanelUsed } from "../state/workspace/used-panels";
@@ -18,7 +19,7 @@ import { AccountQuestion } from "./AccountQuestion";
 import { CryptoTradePanel } from "./crypto/panel/CryptoTradePanel";
 import { MtTradePanel } from "./metatrader/ticket/MtTradePanel";
 import styles from "./TradePanel.module.css";
-import { isMainTradePanel, usePanelConnection } from "./use-panel-connection";
+import { usePanelConnection } from "./use-panel-connection";
 
 /** Shows the order ticket for the panel's symbol. If several accounts are possible, first asks the user for one. */
 export function TradePanel({ panelId = "trade" }: { panelId?: string }) {

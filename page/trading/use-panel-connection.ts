@@ -10,6 +10,7 @@ import { bindingOf, lastChoiceFor } from "../state/trade-route/symbol-route";
 import { isTradeableOn } from "../state/trade-route/tradability";
 import {
   isAccountOfMark,
+  isMainTradePanel,
   useAwayTradeTarget,
   useGroupTradeTarget,
   useTradeMarks,
@@ -40,9 +41,6 @@ interface PanelConnection {
   /** Saves which account the user chose for the panel's orders. With null, the panel asks the user again. */
   answer: (connectionId: string | null) => void;
 }
-
-/** Returns true for the main trade panel. Only this panel changes the page's active broker. */
-export const isMainTradePanel = (panelId: string) => panelId === "trade";
 
 /** For each panel, the symbol and account that were used without asking, because only one account was possible. */
 const soleAccounts = createPanelForms<{ symbol: string | null; id: string | null }>({ symbol: null, id: null });

@@ -1,7 +1,7 @@
 import type { RefObject } from "react";
+import { isMainTradePanel } from "../state/trade-route/trade-target";
 import { useEvent } from "../state/window-events";
 import { usePlace, usePlaceShown } from "../ui";
-import { isMainTradePanel } from "./use-panel-connection";
 
 /**
  * Calls `submit` when the user buys or sells with the menu, the toolbar or a keyboard shortcut. Only the main trade

@@ -9,6 +9,9 @@ import { bindingOf, resolveSymbolRoute } from "./symbol-route";
 import { isTradeableOn } from "./tradability";
 import { TradeSourceStore } from "./trade-source-store";
 
+/** Returns true for the main trade panel. Only this panel changes the page's active broker. */
+export const isMainTradePanel = (panelId: string): boolean => panelId === "trade";
+
 export interface PanelTradeTarget {
   target: TradeTarget | null;
   /** The panel whose account `target` is. */
@@ -45,13 +48,13 @@ function resolveGroupTradeTarget(group: LinkGroup): PanelTradeTarget {
 }
 
 /**
- * Returns true if an order ticket has this account because of a chart marked "trade here", so that the user can't choose
- * another account for the ticket's symbol. Exception: a chart of the ticket's own link group whose account is chosen
- * automatically follows the user's choice.
+ * Returns true if an order ticket uses this account only because a chart is marked "trade here". The user then can't
+ * choose another account for the ticket's symbol. Returns false if the marked chart is in the ticket's link group and
+ * chooses its account automatically, because such a chart follows the user's choice.
  */
 export function isAccountOfMark(ticketId: string, connectionId: string): boolean {
   const group = SymbolGroupStore.getState().panelGroups[ticketId] ?? "none";
-  const { target, panelId = "" } = ticketId === "trade" ? resolveTradeTarget() : resolveGroupTradeTarget(group);
+  const { target, panelId = "" } = isMainTradePanel(ticketId) ? resolveTradeTarget() : resolveGroupTradeTarget(group);
   const isFixed = panelId in TradeSourceStore.getState().viewSourceOverride || placeOf(panelId) !== placeOf(ticketId);
   return target?.connectionId === connectionId && isFixed;
 }
