@@ -46,7 +46,7 @@ export interface PriceLine {
   account?: string | undefined;
   /**
    * The short name of the position's account, if the chart shows the prices of another account, or if the user currently
-   * trades on another account. The pill begins with it.
+   * trades on another account. The pill begins with this name.
    */
   accountTag?: string | undefined;
   /** True if the pill shows only `label`, without a price or a distance. */

@@ -88,7 +88,7 @@ function windowsOver(element: Element): DOMRect[] {
 /** Buttons have an empty edge of this width in px. If another window covers only this edge, the text can be read. */
 const BUTTON_EDGE = 4;
 
-/** Returns true if another floating window covers the button partly or completely. */
+/** Returns true if another floating window covers more of the button than its empty edge. */
 export function isPartlyCovered(button: Element): boolean {
   const { x, y, width, height } = button.getBoundingClientRect();
   const inside = new DOMRect(x + BUTTON_EDGE, y + BUTTON_EDGE, width - 2 * BUTTON_EDGE, height - 2 * BUTTON_EDGE);

@@ -31,15 +31,15 @@ interface Click {
  * - A button that can cost money refuses the first press after it moved, however long ago that was. The second click of
  *   a double click has no effect on such a button.
  * - If the button moved because of the user's own action, only a press within the reaction time is refused.
- * - If another button that can cost money was in the same place a second ago, and has only moved, the press is refused,
- *   even if the pointer has just come there. So whoever closes one row after the other doesn't close the wrong one. If the
- *   other button is disabled by now, its row is already being closed, so the user can't have meant it.
+ * - If another button that can cost money was in the same place a second ago, and is now elsewhere, the press is refused,
+ *   even if the pointer has just come there. So a user who closes one row after the other doesn't close the wrong row. But
+ *   if the other button is disabled by now, its row is already being closed, so the user can't have meant that row.
  * - If the first click of a double click opens a text field, the second click is dropped, wherever it lands.
  * - If another window covers a part of a button that can cost money, the first press only brings the button's window to
  *   the front. The user couldn't read the whole button, and may have pressed only to see this window.
  * - After a refused press, a button that can cost money also refuses all presses that quickly follow. But if the button
- *   was only covered, or asks a question in its own place (`ASKS`), the user only needs time to read it. Then the next
- *   press counts, even if the user has kept pressing.
+ *   was only covered, or asks a question in its own place (`ASKS`), the user only needs time to read the button. After
+ *   this time, the button accepts the next press, even if the user hasn't stopped pressing.
  * - A touch is refused only on a button that can cost money, and only if it was covered or the buttons moved just before.
  * - A click that code triggers is never refused.
  *
@@ -76,8 +76,8 @@ export function guardPresses(why: (wasCovered: boolean) => string): void {
   const refuse = (event: MouseEvent, button: Element) => {
     drop(event);
     const { timeStamp: time } = event;
-    // Don't restart the time to read the button's own question, or a button that was covered. Otherwise, a user who
-    // keeps pressing in a crash would never close the position.
+    // If the button asks a question or was covered, don't give the user new time to read the button after each refused
+    // press. Otherwise, a user who keeps pressing in a crash would never close the position.
     if (!covered && (!isAsking(button) || time >= aim.readAt)) aim.pointAt(button, time + NOTICED_MS);
     places.settle();
     lastClick = null;
@@ -170,7 +170,7 @@ export function guardPresses(why: (wasCovered: boolean) => string): void {
   listen("click", click);
   // When the user has dragged a scroll bar, this is the only event that says so. There is no `pointermove` or `click`.
   listen("pointerup", ({ target }) => !buttonAt(target) && aim.userMovesPage());
-  // When the user has scrolled with a finger, there is no `wheel` event. `touchend` can't be cancelled then.
+  // Scrolling with a finger sends no `wheel` event. But its `touchend` can't be cancelled, unlike that of a tap.
   listen("touchend", ({ cancelable }) => !cancelable && aim.userMovesPage());
   listen("keydown", key);
   listen("wheel", () => aim.userMovesPage());

@@ -23,8 +23,8 @@ export function BrokerSwitcher() {
     const { lists } = BrokerSymbolListsStore.getState();
     // The account's own name for the order ticket's symbol, such as XAUUSD.m.
     const { brokerSymbol } = brokerSymbolStatus(connection, symbol, lists, symbolsByConnection);
-    // Also trade the ticket's symbol on this account. Otherwise, the ticket would keep the account that was chosen for
-    // the symbol before, even by a click in the watchlist, and the next order would go there.
+    // Choose this account for the ticket's symbol, too. Otherwise, the ticket would keep the account that the user chose
+    // for this symbol before, for example by a click in the watchlist, and the next order would go to that account.
     if (brokerSymbol !== null) setSymbol(brokerSymbol, bindingForConnection(connection));
     setActiveBroker(connection);
   };

@@ -6,8 +6,8 @@
  *
  * 1. The user answered the panel's question "which account?" (`answer` in `trading/use-panel-connection.ts`).
  * 2. The user marked a chart "trade here" (`trade-target.ts`).
- * 3. The user chose an account for the symbol, in the panel or its link group (`workspace/panel-links.ts`). For the main
- *    trade panel, the user can also do this in the status bar.
+ * 3. The user chose an account for the symbol, in the panel or its link group (`workspace/panel-links.ts`). The
+ *    status bar also offers this choice for the main trade panel.
  * 4. The user answered the panel's question before the page was last loaded (`state/trade-choices.ts`).
  *
  * An answer no longer counts when the user later chooses an account or marks a chart. While the named account is

@@ -177,7 +177,7 @@ function useCorner({ containerRef, refitPriceAxis }: ChartOverlayProps) {
         setWidth(Math.floor(corner.offsetWidth / Number.parseFloat(getComputedStyle(corner).fontSize)));
       });
       size.observe(corner);
-      // Also the first row: the account's name can move below it without changing the size of the whole corner.
+      // Observe the first row, too, because the account's name can move below this row while the corner keeps its size.
       if (corner.firstElementChild) size.observe(corner.firstElementChild);
       return () => {
         size.disconnect();

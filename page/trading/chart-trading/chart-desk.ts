@@ -160,7 +160,8 @@ export class ChartDesk {
   /** Asks the user to confirm an action. */
   propose(action: ChartTradeAction): void {
     this._clearMessages();
-    // It may be about the same order, and whoever answers both questions would send the order twice.
+    // Remove the question "Send anyway?". It may be about the same order, and a user who answers both questions would
+    // send the order twice.
     dropQuestion(this.place.panelId);
     this.state.setState({ pending: action });
   }

@@ -31,10 +31,10 @@ export function Holdings({ source }: { source: CryptoSource }) {
   const hasReserved = total > available * 1.01 + (mid ? CENT / mid : 0);
   const held = hasReserved ? total : available;
   const isExplained = explains(holding, held);
-  // Prefer `available` to the sum of the fills, because not every exchange reports its fees. But while open orders reserve
-  // coins, that sum is more exact than a number that depends on the price.
+  // Usually show `available`, because the sum of the fills is too large if the exchange doesn't report its fees. But while
+  // open orders reserve coins, show that sum, because `total` changes slightly with the price.
   const position = hasReserved && isNearer(holding.position, total, total * 0.05) ? holding.position : held;
-  // Right after the first purchase, the account's list can still lack the coin.
+  // Right after the first purchase, the account's list can still lack the coin. Then show nothing instead of 0 coins.
   if (position === 0) return null;
   const isPriced = mid !== null;
   const result = isPriced && isExplained ? (mid - avgEntry) * position : null;

@@ -40,10 +40,9 @@ const GUIDE_SPREADS = 4;
  */
 const GUIDE_SHARE = 0.01;
 /**
- * The least distance between the price and a suggested stop, as a share of the price. It is less than 20 pips of the
- * usual currency pairs, but 20 pips of gold are only 0.01 % of gold's price, and a swing can be as close as that in any
- * market. With a stop so close to the price, an order that risks 1 % of the balance would have so many lots that it could
- * need the account's whole margin.
+ * The least distance between the price and a suggested stop, as a share of the price. 20 pips alone aren't enough: for
+ * gold, they are only 0.01 % of the price. The last swing can be just as close to the price, in any market. With such a
+ * stop, an order that risks 1 % of the balance would have so many lots that it could need the account's whole margin.
  */
 const GUIDE_LEAST_SHARE = 0.0008;
 
